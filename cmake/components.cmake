@@ -1,0 +1,91 @@
+# Sources are found by folder and by the end of their names:
+#   x_test.cpp    a test program of its own, x_test, linked with testing/
+#   x_bench.cpp   a benchmark program, bench/x_bench
+#   x_fuzz.cpp    a fuzz target: a program x_fuzz, and a test that runs it for a few seconds on the
+#                 inputs in x_fuzz.corpus/, when there are any
+#   all others    the core
+
+set(special_names "_(test|bench|fuzz)\\.cpp$")
+
+# The core's objects, folder by folder, and the libraries made of them.
+function(add_core)
+  set(objects)
+  foreach(folder ${ARGN})
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp
+      ${CMAKE_SOURCE_DIR}/${folder}/*.c)
+    file(GLOB_RECURSE fuzzed CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*_fuzz.cpp)
+    list(FILTER sources EXCLUDE REGEX ${special_names})
+    if(sources)
+      add_library(core_${folder} OBJECT ${sources})
+      target_link_libraries(core_${folder} PRIVATE dependencies)
+      if(KMX_TESTS AND fuzzed)
+        target_compile_options(core_${folder} PRIVATE -fsanitize=fuzzer-no-link)
+      endif()
+      list(APPEND objects $<TARGET_OBJECTS:core_${folder}>)
+    endif()
+  endforeach()
+  if(TARGET platform)
+    set(imports platform)
+  endif()
+
+  # Tests and benchmarks reach every class; a handset sees the native entry only.
+  add_library(core SHARED ${objects})
+  set_target_properties(core PROPERTIES OUTPUT_NAME kmxcore_open)
+  target_link_libraries(core PUBLIC dependencies ${imports})
+  if(NOT KMX_TESTS)
+    add_library(kmxcore SHARED ${objects})
+    target_link_libraries(kmxcore PRIVATE dependencies ${imports})
+    target_link_options(kmxcore PRIVATE -Wl,--no-undefined
+      -Wl,--version-script=${CMAKE_SOURCE_DIR}/cmake/exports.map)
+    set_target_properties(kmxcore PROPERTIES
+      LINK_DEPENDS ${CMAKE_SOURCE_DIR}/cmake/exports.map)
+  endif()
+endfunction()
+
+function(add_tests)
+  find_package(GTest REQUIRED)
+  file(GLOB_RECURSE support CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/testing/*.cpp)
+  add_library(testing STATIC ${support})
+  target_link_libraries(testing PUBLIC core GTest::gmock OpenSSL::SSL OpenSSL::Crypto)
+
+  foreach(folder ${ARGN})
+    file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*_test.cpp)
+    file(GLOB_RECURSE fuzzers CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*_fuzz.cpp)
+    foreach(source ${tests})
+      get_filename_component(name ${source} NAME_WE)
+      add_executable(${name} ${source})
+      target_link_libraries(${name} PRIVATE testing)
+      add_test(NAME ${folder}/${name} COMMAND ${name})
+    endforeach()
+    foreach(source ${fuzzers})
+      get_filename_component(name ${source} NAME_WE)
+      string(REGEX REPLACE "\\.cpp$" ".corpus" corpus ${source})
+      if(NOT EXISTS ${corpus})
+        set(corpus)
+      endif()
+      add_executable(${name} ${source})
+      target_compile_options(${name} PRIVATE -fsanitize=fuzzer-no-link)
+      target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+      target_link_libraries(${name} PRIVATE core)
+      file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/fuzz/${name})
+      add_test(NAME ${folder}/${name} COMMAND ${name} -max_total_time=3 -timeout=10
+        -rss_limit_mb=1024 -print_final_stats=0 -verbosity=0
+        ${CMAKE_BINARY_DIR}/fuzz/${name} ${corpus})
+    endforeach()
+  endforeach()
+
+  add_test(NAME format COMMAND ${CMAKE_SOURCE_DIR}/tools/check_format)
+endfunction()
+
+function(add_benchmarks)
+  find_package(benchmark REQUIRED)
+  foreach(folder ${ARGN})
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*_bench.cpp)
+    foreach(source ${sources})
+      get_filename_component(name ${source} NAME_WE)
+      add_executable(${name} ${source})
+      target_link_libraries(${name} PRIVATE core benchmark::benchmark_main OpenSSL::Crypto)
+      set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
+    endforeach()
+  endforeach()
+endfunction()
