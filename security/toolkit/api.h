@@ -1,0 +1,195 @@
+#pragma once
+
+#include <tuple>
+
+#include "security/toolkit/context.h"
+
+// The toolkit's operations. Each calls an entry of the provider that is registered in the context,
+// its last argument; providers.h tells the arguments. Without a context they answer 0xEF01, without
+// the entry the missing code of the family.
+namespace qe {
+
+template <auto table, auto entry, uint32_t missing>
+struct Dispatch;
+template <class Entries, Table<Entries> Context::*table, class... Arguments,
+          uint32_t (*Entries::*entry)(Arguments...), uint32_t missing>
+struct Dispatch<table, entry, missing> {
+  uint32_t operator()(Arguments... arguments) const {
+    const Context* ctx = std::get<sizeof...(Arguments) - 1>(std::tie(arguments...));
+    if (!ctx) return nullContext;
+    const auto function = (ctx->*table).*entry;
+    return function ? function(arguments...) : missing;
+  }
+};
+
+template <auto entry>
+using Aes = Dispatch<&Context::aes, entry, aesMissing>;
+template <auto entry>
+using Ecc = Dispatch<&Context::ecc, entry, eccMissing>;
+template <auto entry>
+using Rsa = Dispatch<&Context::rsa, entry, rsaMissing>;
+
+}  // namespace qe
+
+inline constexpr qe::Aes<&qe::AesEntries::paramsCreate> qe_AESParamsCreate;
+inline constexpr qe::Aes<&qe::AesEntries::paramsGet> qe_AESParamsGet;
+inline constexpr qe::Aes<&qe::AesEntries::paramsDestroy> qe_AESParamsDestroy;
+inline constexpr qe::Aes<&qe::AesEntries::keyGen> qe_AESKeyGen;
+inline constexpr qe::Aes<&qe::AesEntries::keySet> qe_AESKeySet;
+inline constexpr qe::Aes<&qe::AesEntries::keyGet> qe_AESKeyGet;
+inline constexpr qe::Aes<&qe::AesEntries::keyDestroy> qe_AESKeyDestroy;
+inline constexpr qe::Aes<&qe::AesEntries::begin> qe_AESBegin;
+inline constexpr qe::Aes<&qe::AesEntries::encrypt> qe_AESEncrypt;
+inline constexpr qe::Aes<&qe::AesEntries::end> qe_AESEnd;
+inline constexpr qe::Aes<&qe::AesEntries::encryptKeySet> qe_AESEncryptKeySet;
+inline constexpr qe::Aes<&qe::AesEntries::decryptKeySet> qe_AESDecryptKeySet;
+
+inline constexpr qe::Ecc<&qe::EccEntries::paramsGet> qe_ECCParamsGet;
+inline constexpr qe::Ecc<&qe::EccEntries::paramsModeSet> qe_ECCParamsModeSet;
+inline constexpr qe::Ecc<&qe::EccEntries::paramsModeGet> qe_ECCParamsModeGet;
+inline constexpr qe::Ecc<&qe::EccEntries::paramsDestroy> qe_ECCParamsDestroy;
+inline constexpr qe::Ecc<&qe::EccEntries::keyGen> qe_ECCKeyGen;
+inline constexpr qe::Ecc<&qe::EccEntries::keySet> qe_ECCKeySet;
+inline constexpr qe::Ecc<&qe::EccEntries::keyGet> qe_ECCKeyGet;
+inline constexpr qe::Ecc<&qe::EccEntries::keyDestroy> qe_ECCKeyDestroy;
+inline constexpr qe::Ecc<&qe::EccEntries::dsaNoHashSign> qe_ECDSANoHashSign;
+inline constexpr qe::Ecc<&qe::EccEntries::dhCofacRawSharedGen> qe_ECDHCofacRawSharedGen;
+inline constexpr qe::Ecc<&qe::EccEntries::dhRawSharedGen> qe_ECDHRawSharedGen;
+inline constexpr qe::Ecc<&qe::EccEntries::iesEncrypt> qe_ECIESEncrypt;
+inline constexpr qe::Ecc<&qe::EccEntries::iesDecrypt> qe_ECIESDecrypt;
+inline constexpr qe::Dispatch<&qe::Context::eccExt, &qe::EccExtEntries::spekeKeyGen, qe::eccMissing>
+    qe_ECSPEKEKeyGen;
+
+inline constexpr qe::Rsa<&qe::RsaEntries::paramsCreate> qe_RSAParamsCreate;
+inline constexpr qe::Rsa<&qe::RsaEntries::paramsGet> qe_RSAParamsGet;
+inline constexpr qe::Rsa<&qe::RsaEntries::paramsDestroy> qe_RSAParamsDestroy;
+inline constexpr qe::Rsa<&qe::RsaEntries::keySet> qe_RSAKeySet;
+inline constexpr qe::Rsa<&qe::RsaEntries::keyGetV2> qe_RSAKeyGetV2;
+inline constexpr qe::Rsa<&qe::RsaEntries::keyDestroy> qe_RSAKeyDestroy;
+inline constexpr qe::Rsa<&qe::RsaEntries::pkcs1v15NoHashVerify> qe_RSAPKCS1v15NoHashVerify;
+inline constexpr qe::Rsa<&qe::RsaEntries::pkcs1v15Enc> qe_RSAPKCS1v15Enc;
+
+namespace qe {
+template <auto entry>
+using Sha1 = Dispatch<&Context::sha1, entry, sha1Missing>;
+}
+inline constexpr qe::Sha1<&qe::HashEntries::begin> qe_SHA1Begin;
+inline constexpr qe::Sha1<&qe::HashEntries::hash> qe_SHA1Hash;
+inline constexpr qe::Sha1<&qe::HashEntries::end> qe_SHA1End;
+inline constexpr qe::Sha1<&qe::HashEntries::digestGet> qe_SHA1DigestGet;
+inline constexpr qe::Sha1<&qe::HashEntries::ctxReset> qe_SHA1CtxReset;
+inline constexpr qe::Sha1<&qe::HashEntries::msg> qe_SHA1Msg;
+
+namespace qe {
+template <auto entry>
+using Sha256 = Dispatch<&Context::sha256, entry, sha256Missing>;
+}
+inline constexpr qe::Sha256<&qe::HashEntries::begin> qe_SHA256Begin;
+inline constexpr qe::Sha256<&qe::HashEntries::hash> qe_SHA256Hash;
+inline constexpr qe::Sha256<&qe::HashEntries::end> qe_SHA256End;
+inline constexpr qe::Sha256<&qe::HashEntries::digestGet> qe_SHA256DigestGet;
+inline constexpr qe::Sha256<&qe::HashEntries::ctxReset> qe_SHA256CtxReset;
+inline constexpr qe::Sha256<&qe::HashEntries::ctxDuplicate> qe_SHA256CtxDuplicate;
+inline constexpr qe::Sha256<&qe::HashEntries::msg> qe_SHA256Msg;
+
+namespace qe {
+template <auto entry>
+using Sha512 = Dispatch<&Context::sha512, entry, sha512Missing>;
+}
+inline constexpr qe::Sha512<&qe::HashEntries::begin> qe_SHA512Begin;
+inline constexpr qe::Sha512<&qe::HashEntries::hash> qe_SHA512Hash;
+inline constexpr qe::Sha512<&qe::HashEntries::end> qe_SHA512End;
+inline constexpr qe::Sha512<&qe::HashEntries::digestGet> qe_SHA512DigestGet;
+inline constexpr qe::Sha512<&qe::HashEntries::ctxReset> qe_SHA512CtxReset;
+inline constexpr qe::Sha512<&qe::HashEntries::msg> qe_SHA512Msg;
+
+namespace qe {
+template <auto entry>
+using Md5 = Dispatch<&Context::md5, entry, md5Missing>;
+}
+inline constexpr qe::Md5<&qe::HashEntries::begin> qe_MD5Begin;
+inline constexpr qe::Md5<&qe::HashEntries::hash> qe_MD5Hash;
+inline constexpr qe::Md5<&qe::HashEntries::end> qe_MD5End;
+inline constexpr qe::Md5<&qe::HashEntries::digestGet> qe_MD5DigestGet;
+inline constexpr qe::Md5<&qe::HashEntries::ctxReset> qe_MD5CtxReset;
+inline constexpr qe::Md5<&qe::HashEntries::msg> qe_MD5Msg;
+
+namespace qe {
+template <auto entry>
+using HmacSha256 = Dispatch<&Context::hmacSha256, entry, hmacSha256Missing>;
+}
+inline constexpr qe::HmacSha256<&qe::HmacEntries::begin> qe_HMACSHA256Begin;
+inline constexpr qe::HmacSha256<&qe::HmacEntries::hash> qe_HMACSHA256Hash;
+inline constexpr qe::HmacSha256<&qe::HmacEntries::end> qe_HMACSHA256End;
+inline constexpr qe::HmacSha256<&qe::HmacEntries::msg> qe_HMACSHA256Msg;
+inline constexpr qe::Dispatch<&qe::Context::hmacSha512, &qe::HmacEntries::msg,
+                              qe::hmacSha512Missing>
+    qe_HMACSHA512Msg;
+
+inline constexpr qe::Dispatch<&qe::Context::rng, &qe::RngEntries::create, qe::rngMissing>
+    qe_RngCreate;
+inline constexpr qe::Dispatch<&qe::Context::rng, &qe::RngEntries::destroy, qe::rngMissing>
+    qe_RngDestroy;
+uint32_t qe_RngGetBytes(qe::Rng*, uint32_t length, uint8_t* output, qe::Context*);
+uint32_t qe_RngReseed(qe::Rng*, uint32_t seedLength, const uint8_t* seed, qe::Context*);
+
+// Fills the buffer from the system's random device, or else from what changes in the system.
+uint32_t qe_SeedFromSystem(uint32_t* length, uint8_t* buffer, qe::Context*);
+
+// Parameters of one of the curves 1 to 20 (qe::Curve).
+uint32_t qe_ECCParamsCreate(uint32_t curveId, qe::Rng*, const qe::Progress*, qe::EccParams** out,
+                            qe::Context*);
+uint32_t qe_ECCParamsCurveIdGet(const qe::EccParams*, uint32_t* id, qe::Context*);
+// The values of the signature may be shorter than the curve's order.
+uint32_t qe_ECDSANoHashVerify(const qe::EccParams*, const qe::EccPublicKey*, uint32_t digestLength,
+                              const uint8_t* digest, uint32_t sLength, const uint8_t* s,
+                              uint32_t rLength, const uint8_t* r, uint32_t* valid, qe::Context*);
+
+// Selectors: 1 IEEE 1363, 2 to 6 ANSI X9.63 over SHA-1, 224, 256, 384 and 512, 0x102 to 0x107 the
+// concatenation KDF over the same and hash id 9.
+uint32_t qe_KDFDerive(uint32_t selector, uint32_t secretLength, const uint8_t* secret,
+                      uint32_t infoLength, const uint8_t* info, uint32_t outputLength,
+                      uint8_t* output, qe::Context*);
+
+// CCM (mode number 1) and CCM* (2).
+uint32_t qe_ModeKeyCreate(const qe::SymParams*, qe::SymKey*, uint32_t mode, qe::ModeKey** out,
+                          qe::Context*);
+uint32_t qe_ModeKeyDestroy(qe::ModeKey**, qe::Context*);
+
+// Symmetric ciphers of any kind, as the parameters tell.
+uint32_t qe_SymParamsCreate(uint32_t algorithm, uint32_t mode, uint32_t a2, uint32_t a3,
+                            qe::SymParams** out, qe::Context*);
+uint32_t qe_SymParamsDestroy(qe::SymParams**, qe::Context*);
+uint32_t qe_SymBegin(const qe::SymParams*, qe::SymKey*, uint32_t ivLength, const uint8_t* iv,
+                     qe::SymCtx** out, qe::Context*);
+uint32_t qe_SymBeginV2(const qe::SymParams*, qe::SymKey*, uint32_t mode, uint32_t ivLength,
+                       const uint8_t* iv, qe::SymCtx** out, qe::Context*);
+uint32_t qe_SymEncrypt(qe::SymCtx*, uint32_t length, const uint8_t* input, uint8_t* output,
+                       qe::Context*);
+uint32_t qe_SymDecrypt(qe::SymCtx*, uint32_t length, const uint8_t* input, uint8_t* output,
+                       qe::Context*);
+uint32_t qe_SymEnd(qe::SymCtx**, qe::Context*);
+uint32_t qe_SymEncryptMsg(const qe::SymParams*, qe::SymKey*, uint32_t ivLength, const uint8_t* iv,
+                          uint32_t length, const uint8_t* input, uint8_t* output, qe::Context*);
+uint32_t qe_SymDecryptMsg(const qe::SymParams*, qe::SymKey*, uint32_t ivLength, const uint8_t* iv,
+                          uint32_t length, const uint8_t* input, uint8_t* output, qe::Context*);
+
+// MACs under a key object. Selectors: 3 to 8 HMAC over hashes 1 to 6 (6 SHA-256, 8 SHA-512), 0x104
+// and 0x204, 0x209, 0x20A MACs of block ciphers.
+uint32_t qe_MACKeySet(uint32_t selector, uint32_t keyLength, const uint8_t* key, qe::MacKey** out,
+                      qe::Context*);
+uint32_t qe_MACKeyDestroy(qe::MacKey**, qe::Context*);
+uint32_t qe_MACBegin(const qe::MacKey*, qe::MacCtxV2** out, qe::Context*);
+uint32_t qe_MACUpdate(qe::MacCtxV2*, uint32_t length, const uint8_t* data, qe::Context*);
+uint32_t qe_MACEnd(qe::MacCtxV2**, uint32_t* tagLength, uint8_t* tag, qe::Context*);
+
+// Hashes by number: 3 MD5, 4 SHA-1, 5 SHA-224, 6 SHA-256, 7 SHA-384, 8 SHA-512.
+uint32_t qe_HashBeginById(uint32_t id, uint32_t digestLength, uint32_t reserved, qe::HashCtx** out,
+                          qe::Context*);
+uint32_t qe_HashUpdate(qe::HashCtx*, uint32_t length, const uint8_t* data, qe::Context*);
+uint32_t qe_HashDigestGet(const qe::HashCtx*, uint8_t* output, qe::Context*);
+uint32_t qe_HashCtxReset(qe::HashCtx*, qe::Context*);
+uint32_t qe_HashEnd(qe::HashCtx**, uint8_t* output, qe::Context*);
+uint32_t qe_KDFConcatDerive(uint32_t selector, uint32_t secretLength, const uint8_t* secret,
+                            uint32_t infoLength, const uint8_t* info, uint32_t counter,
+                            uint32_t outputLength, uint8_t* output, qe::Context*);

@@ -1,0 +1,147 @@
+#pragma once
+
+#include <cstdint>
+
+// The result codes of the toolkit. Every operation answers 0 or one of them; what a code means
+// exactly is the operation's to say.
+namespace qe {
+
+enum Code : uint32_t {
+  success = 0,
+
+  // An algorithm or its provider is missing.
+  notAvailable = 0x3007,
+  symmetricAlgorithmUnsupported = 0x3008,
+  symmetricSizeUnsupported = 0x3009,
+  macSelectorUnsupported = 0x300A,
+  cofactorUnsupported = 0x300B,
+  keyPairVersionUnsupported = 0x3011,
+  eccMissing = 0x3015,  // plus the curve's id: the constructor of that curve is missing
+  curveUnsupported = 0x302F,
+  rsaMissing = 0x3030,
+  aesMissing = 0x3032,
+  symmetric2Missing = 0x3033,
+  symmetric3Missing = 0x3034,
+  symmetric5Missing = 0x3035,
+  modeMissing = 0x3037,
+  hashId1Missing = 0x3040,
+  hashId2Missing = 0x3041,
+  md5Missing = 0x3042,
+  sha1Missing = 0x3043,
+  sha224Missing = 0x3044,
+  sha256Missing = 0x3045,
+  sha384Missing = 0x3046,
+  sha512Missing = 0x3047,
+  hashId9Missing = 0x3048,
+  macMissing = 0x3051,  // plus the position of the MAC family, 1 to 8
+  hmacSha256Missing = 0x3055,
+  hmacSha512Missing = 0x3057,
+  rngMissing = 0x3060,
+  kdfAnsiSha1Missing = 0x3061,
+  kdfIeeeMissing = 0x3062,
+  kdfAnsiSha224Missing = 0x3063,
+  kdfAnsiSha256Missing = 0x3064,
+  kdfAnsiSha384Missing = 0x3065,
+  kdfAnsiSha512Missing = 0x3066,
+  kdfUnsupported = 0x306F,
+  kdfNistMissing = 0x3090,
+
+  // Arguments.
+  nullParams = 0xE101,
+  nullParamsHandle = 0xE102,
+  wrongParams = 0xE103,
+  nullObject = 0xE104,
+  nullHandle = 0xE105,
+  wrongObject = 0xE106,
+  saltWithoutRng = 0xE107,
+  nullRng = 0xE108,
+  nullKey = 0xE10C,
+  nullKeyHandle = 0xE10D,
+  wrongKey = 0xE10E,
+  nullKeyLength = 0xE10F,
+  badKeyLength = 0xE110,
+  nullPrivateKey = 0xE111,
+  wrongPrivateKey = 0xE112,
+  nullPrivateKeyData = 0xE113,
+  badPrivateKeyLength = 0xE114,
+  nullPublicKey = 0xE115,
+  wrongPublicKey = 0xE116,
+  nullPublicKeyData = 0xE117,
+  badPublicKeyLength = 0xE118,
+  nullArgument = 0xE119,
+  inputTooShort = 0xE11B,
+  nullInput = 0xE11C,
+  badInputLength = 0xE11D,
+  invalidValue = 0xE11E,
+  nullBuffer = 0xE11F,
+  nullOutput = 0xE120,
+  nullOutputLength = 0xE121,
+  zeroLength = 0xE122,
+  outputTooSmall = 0xE123,
+  nullOptionalData = 0xE124,
+  nullPointOutput = 0xE127,
+  bufferTooShort = 0xE129,
+  valueTooLarge = 0xE12A,
+  nullHashTable = 0xE12B,
+  descriptorTooLarge = 0xE12F,
+  badDescriptorId = 0xE130,
+
+  // Inputs of single algorithms.
+  nullOwnEphemeralPrivateKey = 0xE201,
+  wrongOwnEphemeralPrivateKey = 0xE202,
+  nullOwnEphemeralPublicKey = 0xE203,
+  wrongOwnEphemeralPublicKey = 0xE204,
+  nullPeerEphemeralKey = 0xE205,
+  wrongPeerEphemeralKey = 0xE206,
+  nullPeerStaticKey = 0xE207,
+  wrongPeerStaticKey = 0xE208,
+  nullSignature = 0xE301,
+  badSignatureLength = 0xE303,
+  nullSLength = 0xE306,
+  badSLength = 0xE307,
+  nullRLength = 0xE309,
+  badRLength = 0xE30A,
+  hashUnsupported = 0xE30B,
+  modulusSizeMismatch = 0xE704,
+  exponentTooLong = 0xE706,
+  badMode = 0xE801,
+  nullIv = 0xE807,
+  badIvLength = 0xE808,
+  badBlockSize = 0xE80A,
+  unwrapFailed = 0xE80B,
+  noMode = 0xE80C,
+  tagMismatch = 0xE80E,
+  badBlockIndex = 0xE80F,
+  badDigestLength = 0xE901,
+
+  nullContext = 0xEF01,
+  nullContextHandle = 0xEF02,
+
+  // Resources, and the generator's state.
+  noMemory = 0xF001,
+  noStateOnEntry = 0xF003,
+  noStateOnExit = 0xF004,
+  nullPointHandle = 0xF005,
+  zeroPrivateKey = 0xF006,
+
+  // What was checked doesn't hold.
+  eciesTagMismatch = 0xF501,
+  sharedPointAtInfinity = 0xF502,
+  badSignature = 0xF503,
+  badPadding = 0xF701,
+  badOaep = 0xF702,
+
+  repeatedRandomBlock = 0xFA01,
+  seedTooShort = 0xFA02,
+
+  // Arithmetic.
+  divisionByZero = 0xFB01,
+  notInvertible = 0xFB02,
+  noSquareRoot = 0xFC01,
+  noPrimePair = 0xFE01,
+  pointAtInfinity = 0xFF00,
+  badCofactor = 0xFFFE,
+  coordinateTooLong = 0xFFFF,
+};
+
+}  // namespace qe
