@@ -1,0 +1,170 @@
+#pragma once
+
+#include <bit>
+#include <concepts>
+#include <cstdint>
+#include <iosfwd>
+#include <limits>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "runtime/db/statement.h"
+
+namespace yul::pin {
+class Pin;
+}
+
+namespace yul::db {
+
+// Marks a byte string that is read from a column of type blob: executor >> blob(key) >> name.
+template <typename T>
+struct Blob {
+  T& bytes;
+};
+inline Blob<std::string> blob(std::string& bytes) { return {bytes}; }
+inline Blob<std::optional<std::string>> blob(std::optional<std::string>& bytes) { return {bytes}; }
+
+// One run of a statement, which no second executor may use meanwhile:
+//
+//   Executor rows(statement);
+//   rows.bind("@userId", userId);  // every parameter exactly once
+//   while (rows.nextRow()) {
+//     rows >> name >> age;  // the columns from left to right
+//   }
+//   rows.expectDone();  // throws when an error ended the loop
+//
+// Its end, also by an exception, makes the statement ready for the next one. All functions throw
+// errors of the family db_error.
+class Executor {
+ public:
+  explicit Executor(Statement& statement);
+  ~Executor();
+  Executor(const Executor&) = delete;
+  Executor& operator=(const Executor&) = delete;
+
+  Executor& bindNull(const char* name);
+
+  // Any integer, enumeration or floating-point number. Unsigned ones are stored bit for bit as
+  // signed ones of their width; reading them into the same type gives them back.
+  template <typename T>
+  requires std::is_arithmetic_v<T> || std::is_enum_v<T> Executor& bind(const char* name, T value);
+
+  Executor& bind(const char* name, std::string_view text) { return bindText(name, text, true); }
+
+  // Without a copy: the text stays as it is until the executor ends.
+  Executor& bindReference(const char* name, std::string_view text) {
+    return bindText(name, text, false);
+  }
+  Executor& bindReference(const char* name, std::string&& text) = delete;
+
+  Executor& bindText(const char* name, std::string_view text, bool copy);
+  Executor& bindBlob(const char* name, std::string_view bytes, bool copy = true);
+
+  // NULL when there is no value.
+  template <typename T>
+  Executor& bindOptional(const char* name, const std::optional<T>& value) {
+    return value ? bind(name, *value) : bindNull(name);
+  }
+  Executor& bindOptionalReference(const char* name, const std::optional<std::string>& text) {
+    return text ? bindReference(name, *text) : bindNull(name);
+  }
+
+  void run();  // for statements that yield no rows
+
+  // False after the last row, and also after an error other than a damaged file: follow a loop over
+  // all rows with expectDone.
+  bool nextRow();
+  void expectRow();
+  void expectDone();                      // nextRow has seen the end
+  void expectChanges(unsigned expected);  // so many rows were read, and there are no more
+  std::int64_t changes() const;           // rows changed by the last insert, update or delete
+
+  // Reads the next column of the row. NULL and what the target can't hold throw; an optional takes
+  // NULL as no value.
+  template <std::integral T>
+  Executor& operator>>(T& value);
+  Executor& operator>>(float& value);
+  Executor& operator>>(double& value);
+  Executor& operator>>(std::string& text);
+  Executor& operator>>(std::optional<std::string>& text);
+  Executor& operator>>(yul::pin::Pin& pin);
+  Executor& operator>>(std::optional<yul::pin::Pin>& pin);
+  Executor& operator>>(Blob<std::string> blob);
+  Executor& operator>>(Blob<std::optional<std::string>> blob);
+  template <typename T>
+  Executor& operator>>(std::optional<T>& value);
+  std::string getString();
+
+ private:
+  int prv_startBinding(const char* name);
+  Executor& prv_bindInt(const char* name, std::int32_t value, const char* type);
+  Executor& prv_bindInt64(const char* name, std::int64_t value, const char* type);
+  Executor& prv_bindDouble(const char* name, double value);
+  bool prv_skipNull();
+  std::int32_t prv_int();
+  std::int32_t prv_int(std::int32_t lowest, std::int32_t highest);
+  std::int64_t prv_int64();
+
+  Statement& statement_;
+  Database& database_;
+  unsigned boundCount_ = 0;
+  std::vector<bool> bound_;
+  int column_ = -1;
+  unsigned rowCount_ = 0;
+  bool done_ = false;
+};
+
+std::ostream& operator<<(std::ostream& out, const Executor&);
+
+namespace detail {
+template <std::integral T>
+constexpr const char* typeWord() {
+  if constexpr (std::is_same_v<T, bool>) return "bool";
+  if constexpr (std::is_same_v<T, long> && sizeof(long) == 4) return "long";
+  constexpr const char* words[2][4] = {{"int8", "int16", "int32", "int64"},
+                                       {"uint8", "uint16", "uint32", "uint64"}};
+  return words[std::is_unsigned_v<T>][std::countr_zero(sizeof(T))];
+}
+}  // namespace detail
+
+template <typename T>
+requires std::is_arithmetic_v<T> || std::is_enum_v<T> Executor& Executor::bind(const char* name,
+                                                                               T value) {
+  if constexpr (std::is_enum_v<T>) {
+    return bind(name, static_cast<std::underlying_type_t<T>>(value));
+  } else if constexpr (std::is_floating_point_v<T>) {
+    return prv_bindDouble(name, value);
+  } else if constexpr (sizeof(T) == 8) {
+    return prv_bindInt64(name, static_cast<std::int64_t>(value), detail::typeWord<T>());
+  } else {
+    return prv_bindInt(name, static_cast<std::int32_t>(value), detail::typeWord<T>());
+  }
+}
+
+template <std::integral T>
+Executor& Executor::operator>>(T& value) {
+  if constexpr (sizeof(T) == 8) {
+    value = static_cast<T>(prv_int64());
+  } else if constexpr (sizeof(T) == 4) {
+    value = static_cast<T>(prv_int());
+  } else {
+    value = static_cast<T>(prv_int(std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
+  }
+  return *this;
+}
+
+template <typename T>
+Executor& Executor::operator>>(std::optional<T>& value) {
+  value.reset();
+  if (!prv_skipNull()) {
+    T read;
+    *this >> read;
+    value = read;
+  }
+  return *this;
+}
+
+}  // namespace yul::db
