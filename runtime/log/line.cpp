@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "runtime/log/log.h"
+#include "runtime/os/system_error.h"
 #include "runtime/os/text.h"
 
 namespace yul::log {
@@ -64,6 +65,7 @@ Line::Line(int level)
 }
 
 Line::~Line() {
+  const os::SavedErrno saved;
   auto& buffer = static_cast<Buffer&>(*stream_.rdbuf());
   if (buffer.size() > start_ && *buffer.at(buffer.size() - 1) == '\n') {
     *buffer.at(buffer.size() - 1) = '\0';

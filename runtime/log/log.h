@@ -24,7 +24,8 @@ extern std::atomic<int> threshold;
 inline bool passes(int level) { return threshold.load(std::memory_order_relaxed) >= level; }
 void setThreshold(int level);
 
-// One line that is being built; its end hands the text to the sink, without one trailing line feed.
+// One line that is being built; its end hands the text to the sink, without one trailing line feed,
+// and leaves errno as it was.
 // Takes whatever prints itself to a std::ostream; paths appear as yul::os::quoted gives them.
 class Line {
  public:

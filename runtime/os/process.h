@@ -6,8 +6,7 @@
 
 namespace yul::os {
 
-// The supplementary groups of the process; throws system_error, with the list empty.
-void getGroups(std::vector<gid_t>& groups);
+std::vector<gid_t> getGroups();  // the supplementary ones; throws system_error
 
 // Whether LANG names the default locale. Sets it to "C" when it isn't set at all.
 bool checkDefaultLocale();

@@ -15,7 +15,7 @@ std::uint32_t makeSeed();
 
 // Appends count characters, each drawn from lowest to highest; none when these are reversed.
 template <typename Engine>
-void appendChars(std::string& text, std::size_t count, Engine& engine, char lowest, char highest) {
+void appendChars(std::string& text, std::size_t count, Engine&& engine, char lowest, char highest) {
   if (lowest > highest) return;
   std::uniform_int_distribution<int> draw(lowest, highest);
   while (count--) text += static_cast<char>(draw(engine));
@@ -23,7 +23,7 @@ void appendChars(std::string& text, std::size_t count, Engine& engine, char lowe
 
 // Appends count characters drawn from the alphabet; none when it is empty.
 template <typename Engine>
-void appendFromAlphabet(std::string& text, std::size_t count, Engine& engine,
+void appendFromAlphabet(std::string& text, std::size_t count, Engine&& engine,
                         std::string_view alphabet) {
   if (alphabet.empty()) return;
   std::uniform_int_distribution<std::size_t> draw(0, alphabet.size() - 1);
