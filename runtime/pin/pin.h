@@ -37,6 +37,7 @@ class Pin {
   const std::string& text() const { return text_; }
   std::uint32_t toUint32() const;
 
+  friend bool operator==(const Pin&, const Pin&) = default;
   friend auto operator<=>(const Pin&, const Pin&) = default;
   friend bool operator==(const Pin& pin, std::string_view text) { return pin.text_ == text; }
 
