@@ -1,65 +1,235 @@
 #include "runtime/json/reader.h"
 
-#include "runtime/unbuilt.h"
+#include <boost/lexical_cast/try_lexical_convert.hpp>
+#include <limits>
+#include <memory>
+#include <sstream>
+
+#include "runtime/json/tree.h"
+#include "runtime/json/writer.h"
+#include "runtime/log/names.h"
 
 namespace yul::json::parser {
 
-#define LATER(name) \
-  { unbuilt("yul::json::parser::" name); }
-std::ostream& operator<<(std::ostream&, Kind::type) LATER("Kind");
-std::ostream& operator<<(std::ostream&, const Place&) LATER("Place");
-Place::Place(const Place& other) noexcept : tree_(other.tree_), cell_(other.cell_) {}
-Place& Place::operator=(const Place&) noexcept = default;
-Place::~Place() = default;
-Place::Place(const Tree* tree, uint32_t cell) noexcept : tree_(tree), cell_(cell) {}
-std::string Place::path() const LATER("Place::path");
-void Place::write(std::string&) const LATER("Place::write");
-Value::Value(std::string_view) : Place(nullptr, 0) LATER("Value");
-Kind::type Value::kind() const LATER("Value::kind");
-std::string_view Value::text() const LATER("Value::text");
+namespace {
+
+// Reads a whole document; the place that takes the tree owns it.
+const Tree* readDocument(std::string_view text, const char* open = nullptr) {
+  Cursor cursor(text);
+  cursor.skipSpace();
+  cursor.requireMore();
+  if (open && *cursor.current != *open) cursor.fail(std::string("expected '") + *open + "'");
+  auto tree = std::make_unique<Tree>(cursor, open != nullptr);
+  cursor.expectEnd();
+  return tree.release();
+}
+
+}  // namespace
+
+std::ostream& operator<<(std::ostream& out, Kind::type kind) {
+  return log::printName(out, kind,
+                        {{Kind::String, "String"},
+                         {Kind::Number, "Number"},
+                         {Kind::Boolean, "Boolean"},
+                         {Kind::Null, "Null"}});
+}
+
+// Places
+
+Place::Place(const Tree* tree) noexcept : Place(tree, tree->top()) {}
+Place::Place(const Tree* tree, uint32_t cell) noexcept : tree_(tree), cell_(cell) {
+  ++tree_->users;
+}
+Place::Place(const Place& other) noexcept : Place(other.tree_, other.cell_) {}
+
+Place::~Place() {
+  if (--tree_->users == 0) delete tree_;
+}
+
+std::string Place::path() const { return tree_->path(cell_); }
+
+void Place::write(std::string& output) const {
+  const Cell& cell = (*tree_)[cell_];
+  switch (cell.type) {
+    case Cell::Object: {
+      json::Object writer(output);
+      for (const auto& [key, value] : parser::Object(tree_, cell_)) writer.add(key, value);
+      break;
+    }
+    case Cell::Array: {
+      json::Array writer(output);
+      for (const Node& element : parser::Array(tree_, cell_)) writer.add(element);
+      break;
+    }
+    case Cell::String:
+      writeValue(output, tree_->text(cell));
+      break;
+    default:
+      output += tree_->text(cell);
+  }
+}
+
+std::ostream& operator<<(std::ostream& out, const Place& place) {
+  std::string text;
+  place.write(text);
+  return out << text;
+}
+
+// Scalars
+
+Value::Value(std::string_view text) : Value(parse(text).asValue()) {}
+
+Kind::type Value::kind() const { return static_cast<Kind::type>((*tree_)[cell_].type); }
+std::string_view Value::text() const { return tree_->text((*tree_)[cell_]); }
+
+void Value::prv_expect(Kind::type expected) const {
+  if (kind() == expected) return;
+  if (kind() == Kind::Null) throw null_value(path());
+  std::ostringstream detail;
+  detail << "scalar type is " << kind();
+  throw wrong_type(detail.str(), *this);
+}
+
+void Value::prv_throwNotConverted(const char* reason) const {
+  std::ostringstream detail;
+  detail << "can't convert " << kind() << " scalar \"" << text() << '"';
+  if (*reason) detail << " (" << reason << ')';
+  throw wrong_type(detail.str(), *this);
+}
+
+// Reads bytes as numbers, not as characters.
+template <class T>
+T Value::prv_convert() const {
+  using Wide = std::conditional_t<sizeof(T) == 1,
+                                  std::conditional_t<std::is_signed_v<T>, int16_t, uint16_t>, T>;
+  const std::string_view text = this->text();
+  if (std::is_unsigned_v<T> && text.starts_with('-')) prv_throwNotConverted("");
+  Wide number;
+  if (!boost::conversion::try_lexical_convert(text.data(), text.size(), number)) {
+    prv_throwNotConverted("bad lexical cast: source type value could not be interpreted as target");
+  }
+  if constexpr (sizeof(T) == 1) {
+    if (static_cast<T>(number) != number) prv_throwNotConverted("");
+  }
+  return static_cast<T>(number);
+}
+
 template <Basic T>
-T Value::as() const LATER("Value::as");
+T Value::as() const {
+  if constexpr (std::same_as<T, std::string>) {
+    prv_expect(Kind::String);
+    return std::string(text());
+  } else if constexpr (std::same_as<T, bool>) {
+    prv_expect(Kind::Boolean);
+    return text().starts_with('t');
+  } else {
+    prv_expect(Kind::Number);
+    return prv_convert<T>();
+  }
+}
+
 template <Basic T>
-T Value::asFromString() const LATER("Value::asFromString");
-#define READ(type)                       \
+T Value::asFromString() const {
+  prv_expect(Kind::String);
+  if constexpr (std::same_as<T, bool>) {
+    if (text() != "true" && text() != "false") throw wrong_type("scalar type is String", *this);
+    return text() == "true";
+  } else {
+    return prv_convert<T>();
+  }
+}
+
+template std::string Value::as<std::string>() const;
+#define READS(type)                      \
   template type Value::as<type>() const; \
   template type Value::asFromString<type>() const;
-READ(bool)
-READ(signed char)
-READ(unsigned char)
-READ(short)
-READ(unsigned short)
-READ(int)
-READ(unsigned)
-READ(long)
-READ(unsigned long)
-READ(long long)
-READ(unsigned long long)
-READ(float)
-READ(double)
-READ(long double)
-template std::string Value::as<std::string>() const;
-void Value::prv_throwNotConverted(const char*) const LATER("Value");
-void Value::prv_extract(const std::string&, void*, void (*)(std::istream&, void*)) LATER("Value");
-bool Node::isValue() const LATER("Node::isValue");
-bool Node::isObject() const LATER("Node::isObject");
-bool Node::isArray() const LATER("Node::isArray");
-Value Node::asValue() const LATER("Node::asValue");
-Object Node::asObject() const LATER("Node::asObject");
-Array Node::asArray() const LATER("Node::asArray");
-Node parse(std::string_view) LATER("parse");
-Object::Object(std::string_view) : Place(nullptr, 0) LATER("Object");
-Node Object::get(std::string_view) const LATER("Object::get");
-std::optional<Node> Object::find(std::string_view) const LATER("Object::find");
-Object::Iterator Object::begin() const LATER("Object::begin");
-Object::Iterator Object::end() const LATER("Object::end");
-std::size_t Object::size() const LATER("Object::size");
-Object::Member Object::Iterator::operator*() const LATER("Object::Iterator");
-Array::Array(std::string_view) : Place(nullptr, 0) LATER("Array");
-Node Array::at(std::size_t) const LATER("Array::at");
-Array::Iterator Array::begin() const LATER("Array::begin");
-Array::Iterator Array::end() const LATER("Array::end");
-std::size_t Array::size() const LATER("Array::size");
-Node Array::Iterator::operator*() const LATER("Array::Iterator");
+READS(bool)
+READS(signed char)
+READS(unsigned char)
+READS(short)
+READS(unsigned short)
+READS(int)
+READS(unsigned)
+READS(long)
+READS(unsigned long)
+READS(long long)
+READS(unsigned long long)
+READS(float)
+READS(double)
+READS(long double)
+#undef READS
+
+void Value::prv_extract(const std::string& text, void* to, void (*read)(std::istream&, void*)) {
+  std::istringstream in(text);
+  read(in, to);
+  if (!in || in.peek() != std::istream::traits_type::eof())
+    throw std::runtime_error("no such value");
+}
+
+// Nodes
+
+bool Node::isObject() const { return (*tree_)[cell_].type == Cell::Object; }
+bool Node::isArray() const { return (*tree_)[cell_].type == Cell::Array; }
+bool Node::isValue() const { return !isObject() && !isArray(); }
+
+Value Node::asValue() const {
+  if (!isValue()) throw wrong_type("not a scalar", *this);
+  return Value(tree_, cell_);
+}
+
+Object Node::asObject() const {
+  if (!isObject()) throw wrong_type("not an object", *this);
+  return Object(tree_, cell_);
+}
+
+Array Node::asArray() const {
+  if (!isArray()) throw wrong_type("not an array", *this);
+  return Array(tree_, cell_);
+}
+
+Node parse(std::string_view text) { return Node(readDocument(text)); }
+
+// Objects
+
+Object::Object(std::string_view text) : Object(readDocument(text, "{")) {}
+
+std::optional<Node> Object::find(std::string_view key) const {
+  const Cell& object = (*tree_)[cell_];
+  for (uint32_t cell = object.start; cell != object.start + object.size; cell += 2) {
+    if (tree_->text((*tree_)[cell]) == key) return Node(tree_, cell + 1);
+  }
+  return {};
+}
+
+Node Object::get(std::string_view key) const {
+  if (auto node = find(key)) return *node;
+  throw no_such_key(path() + "[\"" + std::string(key) + "\"]");
+}
+
+std::size_t Object::size() const { return (*tree_)[cell_].size / 2; }
+Iterator<Object::Member, 2> Object::begin() const { return {tree_, (*tree_)[cell_].start}; }
+Iterator<Object::Member, 2> Object::end() const {
+  const Cell& cell = (*tree_)[cell_];
+  return {tree_, cell.start + cell.size};
+}
+
+Object::Member::Member(const Tree* tree, uint32_t cell)
+    : key(tree->text((*tree)[cell])), value(tree, cell + 1) {}
+
+// Arrays
+
+Array::Array(std::string_view text) : Array(readDocument(text, "[")) {}
+
+Node Array::at(std::size_t index) const {
+  if (index < size()) return Node(tree_, static_cast<uint32_t>((*tree_)[cell_].start + index));
+  throw no_such_index(path() + "[" + std::to_string(index) + "]");
+}
+
+std::size_t Array::size() const { return (*tree_)[cell_].size; }
+Iterator<Node, 1> Array::begin() const { return {tree_, (*tree_)[cell_].start}; }
+Iterator<Node, 1> Array::end() const {
+  const Cell& cell = (*tree_)[cell_];
+  return {tree_, cell.start + cell.size};
+}
 
 }  // namespace yul::json::parser

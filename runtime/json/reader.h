@@ -27,7 +27,7 @@
 namespace yul::json::parser {
 
 struct Kind {
-  enum type { String, Number, Boolean, Null };
+  enum type : uint32_t { String, Number, Boolean, Null };
 };
 std::ostream& operator<<(std::ostream& out, Kind::type kind);
 
@@ -36,8 +36,14 @@ class Tree;
 // A value's place in its document.
 class Place {
  public:
+  explicit Place(const Tree* tree) noexcept;  // its top
+  Place(const Tree* tree, uint32_t cell) noexcept;
   Place(const Place& other) noexcept;
-  Place& operator=(const Place& other) noexcept;
+  Place& operator=(Place other) noexcept {
+    std::swap(tree_, other.tree_);
+    std::swap(cell_, other.cell_);
+    return *this;
+  }
   ~Place();
 
   // The way from the top, such as ["members"][2]; empty for the top itself.
@@ -46,12 +52,31 @@ class Place {
   void write(std::string& output) const;
 
  protected:
-  Place(const Tree* tree, uint32_t cell) noexcept;
-
   const Tree* tree_;
   uint32_t cell_;
 };
 std::ostream& operator<<(std::ostream& out, const Place& place);
+
+// Goes over the members or elements of a document that lives longer.
+template <class Item, uint32_t step>
+class Iterator {
+ public:
+  using value_type = Item;
+  using difference_type = std::ptrdiff_t;
+
+  Iterator(const Tree* tree, uint32_t cell) : tree_(tree), cell_(cell) {}
+  Item operator*() const { return {tree_, cell_}; }
+  Iterator& operator++() {
+    cell_ += step;
+    return *this;
+  }
+  void operator++(int) { ++*this; }
+  bool operator==(const Iterator&) const = default;
+
+ private:
+  const Tree* tree_;
+  uint32_t cell_;
+};
 
 template <class T>
 concept Basic = std::is_arithmetic_v<T> || std::same_as<T, std::string>;
@@ -59,6 +84,7 @@ concept Basic = std::is_arithmetic_v<T> || std::same_as<T, std::string>;
 // A text, number, bool or null.
 class Value : public Place {
  public:
+  using Place::Place;
   explicit Value(std::string_view text);
 
   Kind::type kind() const;
@@ -103,8 +129,9 @@ class Value : public Place {
   }
 
  private:
-  friend class Node;
-  using Place::Place;
+  void prv_expect(Kind::type kind) const;
+  template <class T>
+  T prv_convert() const;
   [[noreturn]] void prv_throwNotConverted(const char* reason) const;
   static void prv_extract(const std::string& text, void* to, void (*read)(std::istream&, void*));
 };
@@ -115,6 +142,7 @@ class Array;
 // Any value.
 class Node : public Place {
  public:
+  using Place::Place;
   bool isValue() const;
   bool isObject() const;
   bool isArray() const;
@@ -134,13 +162,6 @@ class Node : public Place {
   uint32_t asUint32() const { return as<uint32_t>(); }
   uint64_t asUint64() const { return as<uint64_t>(); }
   int64_t asInt64() const { return as<int64_t>(); }
-
- private:
-  friend class Object;
-  friend class Array;
-  friend Node parse(std::string_view text);
-  friend class StreamParser;
-  using Place::Place;
 };
 
 // Reads any JSON value.
@@ -148,6 +169,7 @@ Node parse(std::string_view text);
 
 class Object : public Place {
  public:
+  using Place::Place;
   // The text must hold an object and nothing else.
   explicit Object(std::string_view text);
 
@@ -175,78 +197,27 @@ class Object : public Place {
     return getOptionalFromString<int64_t>(key);
   }
 
-  struct Member;
-  class Iterator;
-  Iterator begin() const;
-  Iterator end() const;
+  struct Member {
+    Member(const Tree* tree, uint32_t cell);
+    std::string_view key;
+    Node value;
+  };
+  Iterator<Member, 2> begin() const;
+  Iterator<Member, 2> end() const;
   std::size_t size() const;
-
- private:
-  friend class Node;
-  using Place::Place;
-};
-
-struct Object::Member {
-  std::string_view key;
-  Node value;
 };
 
 class Array : public Place {
  public:
+  using Place::Place;
   // The text must hold an array and nothing else.
   explicit Array(std::string_view text);
 
   Node at(std::size_t index) const;  // throws `no_such_index`
 
-  class Iterator;
-  Iterator begin() const;
-  Iterator end() const;
+  Iterator<Node, 1> begin() const;
+  Iterator<Node, 1> end() const;
   std::size_t size() const;
-
- private:
-  friend class Node;
-  using Place::Place;
-};
-
-// Iterators are valid as long as the object or array they come from.
-class Object::Iterator {
- public:
-  using value_type = Member;
-  using difference_type = std::ptrdiff_t;
-
-  Member operator*() const;
-  Iterator& operator++() {
-    cell_ += 2;
-    return *this;
-  }
-  void operator++(int) { ++*this; }
-  bool operator==(const Iterator&) const = default;
-
- private:
-  friend class Object;
-  Iterator(const Tree* tree, uint32_t cell) : tree_(tree), cell_(cell) {}
-  const Tree* tree_;
-  uint32_t cell_;
-};
-
-class Array::Iterator {
- public:
-  using value_type = Node;
-  using difference_type = std::ptrdiff_t;
-
-  Node operator*() const;
-  Iterator& operator++() {
-    ++cell_;
-    return *this;
-  }
-  void operator++(int) { ++*this; }
-  bool operator==(const Iterator&) const = default;
-
- private:
-  friend class Array;
-  Iterator(const Tree* tree, uint32_t cell) : tree_(tree), cell_(cell) {}
-  const Tree* tree_;
-  uint32_t cell_;
 };
 
 }  // namespace yul::json::parser
