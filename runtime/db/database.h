@@ -98,14 +98,24 @@ class Database {
   friend class Transaction;
 
   void prv_prepareFileNames(const Settings& settings);
-  void prv_open(const std::string& key);
+  void prv_open(const std::filesystem::path& path, const std::string& key);
   void prv_openAndMigrate(const Settings& settings);
+  void prv_encryptInto(const std::filesystem::path& path, const std::string& key);
   void prv_configure(const Settings& settings);
-  void prv_pragma(const char* name, const std::string& value);
+  void prv_pragma(const std::string& name, const std::string& value);
   void prv_finishSetup();
   void prv_closeConnection();
+  void prv_analyzed();
 
+  void prv_patchOrRecover(Scripts scripts, Settings& settings);
   void prv_patch(Scripts scripts, const Settings& settings);
+  void prv_patchOpened(Scripts scripts, const Settings& settings);
+  void prv_createSchemaTable();
+  void prv_checkHash(Scripts scripts, std::int64_t version);
+  bool prv_mayPatchInMemory(const Settings& settings) const;
+  void prv_openInMemory();
+  void prv_applyScripts(Scripts scripts, std::int64_t version, const Settings& settings);
+  void prv_applyScript(Scripts scripts, std::int64_t next, const std::string& name);
   void prv_runMaintenance();
   void prv_deleteFile(const std::filesystem::path& path);
 

@@ -43,8 +43,11 @@ struct db_critical_error : virtual db_error {
   db_critical_error(sqlite3* connection, const std::string& text, std::filesystem::path file);
   db_critical_error(const db_error& cause, std::filesystem::path file);
 
-  // Removes the file and its journal, so that the next start makes a new database. Only for a file
-  // that is to blame: see isTransient.
+  // Whether the file is to blame. When the database was busy, the disk full, memory short and the
+  // like, it is not, and must stay.
+  bool blamesFile() const noexcept;
+
+  // Removes the file and its journal, so that the next start makes a new database.
   void deleteFiles() const noexcept;
 
   std::filesystem::path file;

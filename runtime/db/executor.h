@@ -3,13 +3,11 @@
 #include <bit>
 #include <concepts>
 #include <cstdint>
-#include <iosfwd>
 #include <limits>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
-#include <vector>
 
 #include "runtime/db/statement.h"
 
@@ -99,25 +97,32 @@ class Executor {
   std::string getString();
 
  private:
-  int prv_startBinding(const char* name);
+  struct Value;
+
+  template <typename Call>
+  Executor& prv_bind(const char* name, const Value& value, Call call);
   Executor& prv_bindInt(const char* name, std::int32_t value, const char* type);
   Executor& prv_bindInt64(const char* name, std::int64_t value, const char* type);
   Executor& prv_bindDouble(const char* name, double value);
+
+  int prv_step();
+  [[noreturn]] void prv_disappoint(const std::string& text) const;
+
+  void prv_refuseNull(const char* text) const;
   bool prv_skipNull();
   std::int32_t prv_int();
   std::int32_t prv_int(std::int32_t lowest, std::int32_t highest);
   std::int64_t prv_int64();
 
   Statement& statement_;
-  Database& database_;
+  sqlite3_stmt* const handle_;
   unsigned boundCount_ = 0;
-  std::vector<bool> bound_;
-  int column_ = -1;
+  int column_ = -1;  // read last
   unsigned rowCount_ = 0;
-  bool done_ = false;
+  bool done_ = false;     // nextRow has seen the end
+  bool stopped_ = false;  // a further step would run the statement again
+  int failure_ = 0;       // of the last step
 };
-
-std::ostream& operator<<(std::ostream& out, const Executor&);
 
 namespace detail {
 template <std::integral T>

@@ -36,6 +36,7 @@ class Sqlite3 {
     ~Shutdown();
   };
 
+  void prv_configure(const Settings& settings);
   static void yul_sqlite_log(void* context, int code, const char* message);
 
   std::unique_ptr<Shutdown> shutdown_;

@@ -1,8 +1,9 @@
 #pragma once
 
-#include <iosfwd>
+#include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 struct sqlite3_stmt;
 
@@ -16,23 +17,29 @@ class Statement {
  public:
   Statement(Database& database, const char* sql);  // throws db_error
   Statement(Database& database, const std::string& sql) : Statement(database, sql.c_str()) {}
-  ~Statement();
   Statement(const Statement&) = delete;
   Statement& operator=(const Statement&) = delete;
 
-  int parameterIndex(const char* name) const;  // from 1; throws db_name_error
-  int parameterCount() const { return parameterCount_; }
+  // From 1; throws db_name_error. The search begins behind the first so many parameters, since most
+  // callers know them in order.
+  int parameterIndex(const char* name, std::size_t skipped = 0) const;
   const char* sql() const;
 
  private:
   friend class Executor;
 
-  Database& database_;
-  sqlite3_stmt* handle_ = nullptr;
-  int parameterCount_ = 0;
-};
+  struct Finalize {
+    void operator()(sqlite3_stmt* handle) const noexcept;
+  };
+  struct Parameter {
+    std::string name;
+    bool bound = false;  // by the executor at work
+  };
 
-std::ostream& operator<<(std::ostream& out, const Statement&);
+  Database& database_;
+  std::unique_ptr<sqlite3_stmt, Finalize> handle_;
+  std::vector<Parameter> parameters_;
+};
 
 // Text as a part of a pattern for "like @pattern escape '\'".
 std::string escapeLike(std::string_view text);

@@ -1,0 +1,101 @@
+#include "runtime/db/errors.h"
+
+#include <sqlite3.h>
+#include <unistd.h>
+
+#include <utility>
+
+#include "runtime/log/log.h"
+#include "runtime/os/system_error.h"
+
+namespace yul::db {
+namespace detail {
+namespace {
+
+std::string makeWhat(const char* prefix, const std::string& text, const std::string& message,
+                     int code) {
+  std::string what = prefix;
+  if (!text.empty()) what += text + "; ";
+  if (!message.empty()) what += message + ", ";
+  return what + "error=" + std::to_string(code & 0xff) + ", extended=" + std::to_string(code);
+}
+
+}  // namespace
+}  // namespace detail
+
+sqlite_error::sqlite_error(sqlite3* connection) {
+  if (!connection) return;
+  code = sqlite3_errcode(connection);
+  message = sqlite3_errmsg(connection);
+}
+
+db_error::db_error() : std::runtime_error("yul::db::db_error") {}
+
+db_error::db_error(const std::string& text) : std::runtime_error("yul::db::db_error: " + text) {}
+
+db_error::db_error(const std::string& text, int code)
+    : sqlite_error(code),
+      std::runtime_error(detail::makeWhat("yul::db::db_error: ", text, {}, code)) {}
+
+db_error::db_error(sqlite3* connection, const std::string& text)
+    : sqlite_error(connection),
+      std::runtime_error(detail::makeWhat("yul::db::db_error: ", text, message, code)) {}
+
+db_critical_error::db_critical_error(sqlite3* connection, const std::string& text,
+                                     std::filesystem::path file)
+    : sqlite_error(connection),
+      std::runtime_error(connection
+                             ? detail::makeWhat("yul::db::db_critical_error: ", text, message, code)
+                             : "yul::db::db_critical_error: " + text),
+      file(std::move(file)) {}
+
+db_critical_error::db_critical_error(const db_error& cause, std::filesystem::path file)
+    : sqlite_error(cause.code),
+      std::runtime_error(std::string("yul::db::db_critical_error: ") + cause.what()),
+      file(std::move(file)) {}
+
+bool db_critical_error::blamesFile() const noexcept {
+  switch (primaryCode()) {
+    case SQLITE_BUSY:
+    case SQLITE_NOMEM:
+    case SQLITE_FULL:
+      return false;
+    case SQLITE_IOERR:  // it is, when it can't be read
+      return code == SQLITE_IOERR || code == SQLITE_IOERR_READ || code == SQLITE_IOERR_SHORT_READ;
+    case SQLITE_CANTOPEN:  // no descriptors left, no folder for temporary files
+      return access(file.c_str(), R_OK | W_OK) != 0;
+    default:
+      return true;
+  }
+}
+
+void db_critical_error::deleteFiles() const noexcept {
+  YUL_LOG(5) << "yul::db::db_critical_error: Deleting database file=" << file;
+  const auto remove = [](const std::filesystem::path& path, const char* what) {
+    if (unlink(path.c_str()) == 0 || errno == ENOENT) return;
+    const int error = errno;
+    YUL_LOG(2) << "yul::db::db_critical_error: Failed to unlink database " << what << path << ": "
+               << os::errorText(error);
+  };
+  remove(file, "file=");
+  remove(file.native() + "-journal", "journal file=");
+}
+
+db_name_error::db_name_error(const std::string& text)
+    : std::runtime_error("yul::db::db_name_error: " + text) {}
+
+db_null_error::db_null_error(const std::string& text)
+    : std::runtime_error("yul::db::db_null_error: " + text) {}
+
+db_value_error::db_value_error(const std::string& text)
+    : std::runtime_error("yul::db::db_value_error: " + text) {}
+
+bool isCritical(int code) { return code == SQLITE_CORRUPT; }
+
+void throwError(int code, sqlite3* connection, const std::filesystem::path& file,
+                const std::string& text) {
+  if (isCritical(code)) throw db_critical_error(connection, text, file);
+  throw db_error(connection, text);
+}
+
+}  // namespace yul::db

@@ -1,0 +1,314 @@
+#include "runtime/db/executor.h"
+
+#include <sqlite3.h>
+
+#include <cassert>
+#include <cmath>
+
+#include "runtime/db/database.h"
+#include "runtime/db/errors.h"
+#include "runtime/log/log.h"
+#include "runtime/pin/pin.h"
+
+namespace yul::db {
+
+// What the log and errors say of a value that is bound, in place of the value itself.
+struct Executor::Value {
+  const char* type;    // "null", "text", "blob", or a number's
+  const char* family;  // the same, with all small integers as "int"
+  bool copy = true;
+  std::size_t size = 0;
+
+  bool is(std::string_view name) const { return family == name; }
+
+  void logBinding(const char* name, int index) const {
+    log::Line line(7);
+    line << "yul::db::Executor: Binding parameter " << name << " (index=" << index << ") with ";
+    if (is("null")) {
+      line << "null value.";
+    } else if (is("blob")) {
+      line << "blob; size=" << size;
+    } else {
+      line << (is("text") ? "string" : type) << " value "
+           << "*sensitive*";
+    }
+  }
+
+  void logError(const char* name, int index, const std::string& reason) const {
+    if (!log::passes(2)) return;
+    log::Line line(2);
+    line << "yul::db::Executor: Error binding " << type << " value ";
+    if (is("blob")) {
+      line << "(size=" << size << ") ";
+    } else if (!is("null")) {
+      line << "*sensitive* ";
+    }
+    line << "to parameter " << name << " (index=" << index << ")";
+    if (!is("null")) line << " via " << (copy ? "copy" : "reference");
+    line << "; " << reason;
+  }
+};
+
+Executor::Executor(Statement& statement) : statement_(statement), handle_(statement.handle_.get()) {
+  assert(!sqlite3_stmt_busy(handle_) && "another executor runs this statement");
+  YUL_LOG(7) << "yul::db::Executor: Executing statement with " << statement.parameters_.size()
+             << " parameters:\n"
+             << statement.sql();
+}
+
+Executor::~Executor() {
+  sqlite3_reset(handle_);
+  if (!boundCount_) return;
+  sqlite3_clear_bindings(handle_);
+  for (auto& parameter : statement_.parameters_) parameter.bound = false;
+}
+
+template <typename Call>
+Executor& Executor::prv_bind(const char* name, const Value& value, Call call) {
+  const int index = statement_.parameterIndex(name, boundCount_++);
+  if (log::passes(7)) value.logBinding(name, index);
+
+  bool& bound = statement_.parameters_[index - 1].bound;
+  if (bound) {
+    value.logError(name, index,
+                   value.is("null") ? "value already bound." : "reason: value already bound.");
+    throw db_error("Value already bound");
+  }
+  bound = true;
+  if (const int result = call(index)) {
+    const Database& database = statement_.database_;
+    value.logError(name, index,
+                   std::string("reason: ") + database.errorMessage() + ": " + statement_.sql());
+    throwError(result, database.connection(), database.file(),
+               std::string("Error binding ") + value.family + " value");
+  }
+  return *this;
+}
+
+Executor& Executor::bindNull(const char* name) {
+  return prv_bind(name, {"null", "null"},
+                  [this](int index) { return sqlite3_bind_null(handle_, index); });
+}
+
+Executor& Executor::bindText(const char* name, std::string_view text, bool copy) {
+  return prv_bind(name, {"text", "text", copy}, [&](int index) {
+    return sqlite3_bind_text64(handle_, index, text.data() ? text.data() : "", text.size(),
+                               copy ? SQLITE_TRANSIENT : SQLITE_STATIC, SQLITE_UTF8);
+  });
+}
+
+Executor& Executor::bindBlob(const char* name, std::string_view bytes, bool copy) {
+  return prv_bind(name, {"blob", "blob", copy, bytes.size()}, [&](int index) {
+    return sqlite3_bind_blob64(handle_, index, bytes.data() ? bytes.data() : "", bytes.size(),
+                               copy ? SQLITE_TRANSIENT : SQLITE_STATIC);
+  });
+}
+
+Executor& Executor::prv_bindInt(const char* name, std::int32_t value, const char* type) {
+  return prv_bind(name, {type, "int"},
+                  [&](int index) { return sqlite3_bind_int(handle_, index, value); });
+}
+
+Executor& Executor::prv_bindInt64(const char* name, std::int64_t value, const char* type) {
+  return prv_bind(name, {type, "int64"},
+                  [&](int index) { return sqlite3_bind_int64(handle_, index, value); });
+}
+
+Executor& Executor::prv_bindDouble(const char* name, double value) {
+  return prv_bind(name, {"double", "double"},
+                  [&](int index) { return sqlite3_bind_double(handle_, index, value); });
+}
+
+int Executor::prv_step() {
+  if (boundCount_ != statement_.parameters_.size()) {
+    YUL_LOG(2) << "yul::db::Executor: Statement has " << statement_.parameters_.size()
+               << " parameters, but only " << boundCount_
+               << " values have been bound; refusing to run() statement: " << statement_.sql();
+    throw db_error("Un-bound parameter");
+  }
+  const int result = sqlite3_step(handle_);
+  stopped_ = result != SQLITE_ROW;
+  failure_ = stopped_ && result != SQLITE_DONE ? result : 0;
+  return result;
+}
+
+void Executor::run() {
+  const int result = prv_step();
+  if (result == SQLITE_DONE) return;
+  const Database& database = statement_.database_;
+  const char* sql = statement_.sql();
+  if (!sql) sql = "<null statement>";
+  YUL_LOG(2) << "yul::db::Executor: Error running statement; result=" << result
+             << "; reason: " << database.errorMessage() << ": " << sql
+             << (result == SQLITE_ROW
+                     ? "; did you call run() instead of nextRow() against a select statement?"
+                     : ".");
+  throwError(result, database.connection(), database.file(),
+             std::string("Statement execution failed: ") + sql);
+}
+
+bool Executor::nextRow() {
+  column_ = -1;
+  const int result = stopped_ ? SQLITE_DONE : prv_step();
+  if (result == SQLITE_ROW) {
+    ++rowCount_;
+    return true;
+  }
+  if (result == SQLITE_DONE) {
+    done_ = !failure_;
+    return false;
+  }
+  const Database& database = statement_.database_;
+  YUL_LOG(2) << "yul::db::Executor: Error getting next row from statement; result=" << result
+             << "; reason: " << database.errorMessage() << ": " << statement_.sql();
+  if (isCritical(result)) {
+    throw db_critical_error(database.connection(), "Critical error getting next row",
+                            database.file());
+  }
+  return false;
+}
+
+void Executor::prv_disappoint(const std::string& text) const {
+  if (failure_) throw db_error(text, failure_);
+  throw db_error(text);
+}
+
+void Executor::expectRow() {
+  if (!nextRow()) prv_disappoint("No row when expected");
+}
+
+void Executor::expectDone() {
+  if (!done_) prv_disappoint("Not done when expected");
+}
+
+void Executor::expectChanges(unsigned expected) {
+  if (!done_) nextRow();
+  expectDone();
+  if (rowCount_ != expected) {
+    throw db_error("Done with row count mismatch; actual=" + std::to_string(rowCount_) +
+                   " expected=" + std::to_string(expected));
+  }
+}
+
+std::int64_t Executor::changes() const {
+  return sqlite3_changes(statement_.database_.connection());
+}
+
+// SQLite answers NULL as 0 or a null pointer, so only these need a second question.
+void Executor::prv_refuseNull(const char* text) const {
+  if (sqlite3_column_type(handle_, column_) == SQLITE_NULL) throw db_null_error(text);
+}
+
+bool Executor::prv_skipNull() {
+  if (sqlite3_column_type(handle_, column_ + 1) != SQLITE_NULL) return false;
+  ++column_;
+  return true;
+}
+
+std::int32_t Executor::prv_int() {
+  const std::int32_t value = sqlite3_column_int(handle_, ++column_);
+  if (!value) prv_refuseNull("Encountered null int column");
+  return value;
+}
+
+std::int32_t Executor::prv_int(std::int32_t lowest, std::int32_t highest) {
+  const std::int32_t value = prv_int();
+  if (value >= lowest && value <= highest) return value;
+  const std::int64_t shown = lowest ? value : std::int64_t{static_cast<std::uint32_t>(value)};
+  YUL_LOG(4) << "yul::db::Executor: Integral value out of range during numeric coercion; raw="
+             << shown << "; min=" << lowest << "; max=" << highest;
+  throw db_value_error("Integral value out of range");
+}
+
+std::int64_t Executor::prv_int64() {
+  const std::int64_t value = sqlite3_column_int64(handle_, ++column_);
+  if (!value) prv_refuseNull("Encountered null int64 column");
+  return value;
+}
+
+Executor& Executor::operator>>(double& value) {
+  const double read = sqlite3_column_double(handle_, ++column_);
+  if (read == 0) prv_refuseNull("Encountered null float column");
+  value = read;
+  return *this;
+}
+
+Executor& Executor::operator>>(float& value) {
+  double read;
+  *this >> read;
+  constexpr double highest = std::numeric_limits<float>::max();
+  if (std::abs(read) > highest) {
+    YUL_LOG(4) << "yul::db::Executor: Floating point value out of range during numeric coercion; "
+               << "raw=" << read << "; min=" << -highest << "; max=" << highest;
+    throw db_value_error("Floating point value out of range");
+  }
+  value = static_cast<float>(read);
+  return *this;
+}
+
+Executor& Executor::operator>>(std::string& text) {
+  const void* data = sqlite3_column_text(handle_, ++column_);
+  if (!data) {
+    prv_refuseNull("Encountered null string column");
+    throw db_error("Unknown error getting not-null string");
+  }
+  text.assign(static_cast<const char*>(data), sqlite3_column_bytes(handle_, column_));
+  return *this;
+}
+
+Executor& Executor::operator>>(std::optional<std::string>& text) {
+  text.reset();
+  if (prv_skipNull()) return *this;
+  const void* data = sqlite3_column_text(handle_, ++column_);
+  if (!data) throw db_error("Unknown error getting nullable string");
+  text.emplace(static_cast<const char*>(data), sqlite3_column_bytes(handle_, column_));
+  return *this;
+}
+
+Executor& Executor::operator>>(Blob<std::string> blob) {
+  const void* data = sqlite3_column_blob(handle_, ++column_);  // also null for an empty one
+  if (!data) prv_refuseNull("Encountered null blob column");
+  blob.bytes.assign(static_cast<const char*>(data),
+                    data ? sqlite3_column_bytes(handle_, column_) : 0);
+  return *this;
+}
+
+Executor& Executor::operator>>(Blob<std::optional<std::string>> blob) {
+  blob.bytes.reset();
+  return prv_skipNull() ? *this : *this >> db::blob(blob.bytes.emplace());
+}
+
+std::string Executor::getString() {
+  std::string text;
+  *this >> text;
+  return text;
+}
+
+namespace {
+
+yul::pin::Pin makePin(const std::string& text, const char* what) {
+  try {
+    return yul::pin::Pin(text);
+  } catch (const yul::pin::invalid_pin& e) {
+    YUL_LOG(4) << "yul::db::Executor: While retrieving " << what
+               << ", encountered invalid text representation \"" << text << "\": " << e.what();
+    throw db_value_error("Invalid text PIN");
+  }
+}
+
+}  // namespace
+
+Executor& Executor::operator>>(yul::pin::Pin& pin) {
+  pin = makePin(getString(), "PIN");
+  return *this;
+}
+
+Executor& Executor::operator>>(std::optional<yul::pin::Pin>& pin) {
+  std::optional<std::string> text;
+  *this >> text;
+  pin.reset();
+  if (text) pin = makePin(*text, "optional PIN");
+  return *this;
+}
+
+}  // namespace yul::db

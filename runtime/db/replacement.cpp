@@ -1,0 +1,48 @@
+#include "runtime/db/replacement.h"
+
+#include <fcntl.h>
+#include <sqlite3.h>
+#include <unistd.h>
+
+#include <cstdio>
+
+#include "runtime/db/errors.h"
+#include "runtime/os/file.h"
+
+namespace yul::db {
+namespace {
+
+std::filesystem::path journal(const std::filesystem::path& file) {
+  return file.native() + "-journal";
+}
+
+}  // namespace
+
+void removeFiles(const std::filesystem::path& file) {
+  unlink(file.c_str());
+  unlink(journal(file).c_str());
+}
+
+Replacement::Replacement(const std::filesystem::path& file)
+    : file_(file), path_(file.native() + "-new") {
+  removeFiles(path_);
+}
+
+Replacement::~Replacement() { removeFiles(path_); }
+
+void Replacement::commit() {
+  try {
+    if (!os::fsync(os::File(path_, O_RDONLY).descriptor())) throw os::system_error(errno);
+    // SQLite would play a journal of the old file back into the new one. The old one has been read,
+    // or there is none, so nobody needs it.
+    unlink(journal(file_).c_str());
+    if (std::rename(path_.c_str(), file_.c_str())) throw os::system_error(errno);
+    const auto folder = file_.parent_path();
+    os::fsync(os::File(folder.empty() ? "." : folder.native(), O_RDONLY).descriptor());
+  } catch (const os::system_error& e) {
+    throw db_error("Can't replace database file=" + file_.native() + ": " + e.what(),
+                   SQLITE_IOERR_WRITE);
+  }
+}
+
+}  // namespace yul::db
