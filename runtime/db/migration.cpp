@@ -182,8 +182,8 @@ void Database::prv_patchOpened(Scripts scripts, const Settings& settings) {
     detail::copy(connection(), memory.get());
   }
   connection_.reset();
-  replacement.commit();
   original.reset();
+  replacement.commit();
   prv_open(file_, settings.key);
   registerFunction(startVersion);
   prv_configure(settings);
