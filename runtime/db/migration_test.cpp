@@ -19,7 +19,8 @@ const std::vector<const char*> scripts = {
     "create index ChatsBySubject on Chats (Subject);\n"
     "pragma user_version = 1;\n",
     "pragma user_version = -1;\npragma foreign_keys = 1;\n"
-    "create table Messages (MessageId integer primary key, ChatId integer not null references Chats,"
+    "create table Messages (MessageId integer primary key, ChatId integer not null references "
+    "Chats,"
     " Content text not null);\n"
     "insert into Messages (ChatId, Content) select ChatId, 'about ' || Subject from Chats;\n"
     "pragma user_version = 2;\n"};
