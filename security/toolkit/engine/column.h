@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+
+namespace qe {
+
+// The widest limb whose products the compiler can hold.
+#ifdef __SIZEOF_INT128__
+using Limb = uint64_t;
+using LimbProduct = unsigned __int128;
+#else
+using Limb = uint32_t;
+using LimbProduct = uint64_t;
+#endif
+constexpr uint32_t limbBits = 8 * sizeof(Limb);
+
+// The inverse of an odd word or limb modulo its range. Each step doubles the number of right bits.
+template <class Unsigned>
+constexpr Unsigned inverseOf(Unsigned odd) {
+  Unsigned x = (3 * odd) ^ 2;
+  for (unsigned bits = 5; bits < 8 * sizeof odd; bits *= 2) x *= 2 - odd * x;
+  return x;
+}
+
+// Long multiplication by columns: sums up the products that belong to one column, and carries what
+// is above its limb into the next.
+class Column {
+ public:
+  void add(Limb a, Limb b) {
+    const LimbProduct product = static_cast<LimbProduct>(a) * b;
+    sum_ += product;
+    over_ += sum_ < product;
+  }
+  // a[0] * b[0] + a[1] * b[-1] + a[2] * b[-2] …
+  void add(uint32_t count, const Limb* a, const Limb* b) {
+    for (uint32_t i = 0; i < count; ++i) add(a[i], *(b - i));
+  }
+
+  Limb low() const { return static_cast<Limb>(sum_); }
+
+  // Returns this column's limb and goes on to the next column.
+  Limb next() {
+    const Limb limb = low();
+    sum_ = sum_ >> limbBits | static_cast<LimbProduct>(over_) << limbBits;
+    over_ = 0;
+    return limb;
+  }
+
+ private:
+  LimbProduct sum_ = 0;
+  Limb over_ = 0;
+};
+
+}  // namespace qe
