@@ -22,6 +22,10 @@ struct Dispatch<table, entry, missing> {
   }
 };
 
+}  // namespace qe
+
+namespace qe::call {
+
 template <auto entry>
 using Aes = Dispatch<&Context::aes, entry, aesMissing>;
 template <auto entry>
@@ -29,99 +33,99 @@ using Ecc = Dispatch<&Context::ecc, entry, eccMissing>;
 template <auto entry>
 using Rsa = Dispatch<&Context::rsa, entry, rsaMissing>;
 
-}  // namespace qe
+}  // namespace qe::call
 
-inline constexpr qe::Aes<&qe::AesEntries::paramsCreate> qe_AESParamsCreate;
-inline constexpr qe::Aes<&qe::AesEntries::paramsGet> qe_AESParamsGet;
-inline constexpr qe::Aes<&qe::AesEntries::paramsDestroy> qe_AESParamsDestroy;
-inline constexpr qe::Aes<&qe::AesEntries::keyGen> qe_AESKeyGen;
-inline constexpr qe::Aes<&qe::AesEntries::keySet> qe_AESKeySet;
-inline constexpr qe::Aes<&qe::AesEntries::keyGet> qe_AESKeyGet;
-inline constexpr qe::Aes<&qe::AesEntries::keyDestroy> qe_AESKeyDestroy;
-inline constexpr qe::Aes<&qe::AesEntries::begin> qe_AESBegin;
-inline constexpr qe::Aes<&qe::AesEntries::encrypt> qe_AESEncrypt;
-inline constexpr qe::Aes<&qe::AesEntries::end> qe_AESEnd;
-inline constexpr qe::Aes<&qe::AesEntries::encryptKeySet> qe_AESEncryptKeySet;
-inline constexpr qe::Aes<&qe::AesEntries::decryptKeySet> qe_AESDecryptKeySet;
+inline constexpr qe::call::Aes<&qe::AesEntries::paramsCreate> qe_AESParamsCreate;
+inline constexpr qe::call::Aes<&qe::AesEntries::paramsGet> qe_AESParamsGet;
+inline constexpr qe::call::Aes<&qe::AesEntries::paramsDestroy> qe_AESParamsDestroy;
+inline constexpr qe::call::Aes<&qe::AesEntries::keyGen> qe_AESKeyGen;
+inline constexpr qe::call::Aes<&qe::AesEntries::keySet> qe_AESKeySet;
+inline constexpr qe::call::Aes<&qe::AesEntries::keyGet> qe_AESKeyGet;
+inline constexpr qe::call::Aes<&qe::AesEntries::keyDestroy> qe_AESKeyDestroy;
+inline constexpr qe::call::Aes<&qe::AesEntries::begin> qe_AESBegin;
+inline constexpr qe::call::Aes<&qe::AesEntries::encrypt> qe_AESEncrypt;
+inline constexpr qe::call::Aes<&qe::AesEntries::end> qe_AESEnd;
+inline constexpr qe::call::Aes<&qe::AesEntries::encryptKeySet> qe_AESEncryptKeySet;
+inline constexpr qe::call::Aes<&qe::AesEntries::decryptKeySet> qe_AESDecryptKeySet;
 
-inline constexpr qe::Ecc<&qe::EccEntries::paramsGet> qe_ECCParamsGet;
-inline constexpr qe::Ecc<&qe::EccEntries::paramsModeSet> qe_ECCParamsModeSet;
-inline constexpr qe::Ecc<&qe::EccEntries::paramsModeGet> qe_ECCParamsModeGet;
-inline constexpr qe::Ecc<&qe::EccEntries::paramsDestroy> qe_ECCParamsDestroy;
-inline constexpr qe::Ecc<&qe::EccEntries::keyGen> qe_ECCKeyGen;
-inline constexpr qe::Ecc<&qe::EccEntries::keySet> qe_ECCKeySet;
-inline constexpr qe::Ecc<&qe::EccEntries::keyGet> qe_ECCKeyGet;
-inline constexpr qe::Ecc<&qe::EccEntries::keyDestroy> qe_ECCKeyDestroy;
-inline constexpr qe::Ecc<&qe::EccEntries::dsaNoHashSign> qe_ECDSANoHashSign;
-inline constexpr qe::Ecc<&qe::EccEntries::dhCofacRawSharedGen> qe_ECDHCofacRawSharedGen;
-inline constexpr qe::Ecc<&qe::EccEntries::dhRawSharedGen> qe_ECDHRawSharedGen;
-inline constexpr qe::Ecc<&qe::EccEntries::iesEncrypt> qe_ECIESEncrypt;
-inline constexpr qe::Ecc<&qe::EccEntries::iesDecrypt> qe_ECIESDecrypt;
+inline constexpr qe::call::Ecc<&qe::EccEntries::paramsGet> qe_ECCParamsGet;
+inline constexpr qe::call::Ecc<&qe::EccEntries::paramsModeSet> qe_ECCParamsModeSet;
+inline constexpr qe::call::Ecc<&qe::EccEntries::paramsModeGet> qe_ECCParamsModeGet;
+inline constexpr qe::call::Ecc<&qe::EccEntries::paramsDestroy> qe_ECCParamsDestroy;
+inline constexpr qe::call::Ecc<&qe::EccEntries::keyGen> qe_ECCKeyGen;
+inline constexpr qe::call::Ecc<&qe::EccEntries::keySet> qe_ECCKeySet;
+inline constexpr qe::call::Ecc<&qe::EccEntries::keyGet> qe_ECCKeyGet;
+inline constexpr qe::call::Ecc<&qe::EccEntries::keyDestroy> qe_ECCKeyDestroy;
+inline constexpr qe::call::Ecc<&qe::EccEntries::dsaNoHashSign> qe_ECDSANoHashSign;
+inline constexpr qe::call::Ecc<&qe::EccEntries::dhCofacRawSharedGen> qe_ECDHCofacRawSharedGen;
+inline constexpr qe::call::Ecc<&qe::EccEntries::dhRawSharedGen> qe_ECDHRawSharedGen;
+inline constexpr qe::call::Ecc<&qe::EccEntries::iesEncrypt> qe_ECIESEncrypt;
+inline constexpr qe::call::Ecc<&qe::EccEntries::iesDecrypt> qe_ECIESDecrypt;
 inline constexpr qe::Dispatch<&qe::Context::eccExt, &qe::EccExtEntries::spekeKeyGen, qe::eccMissing>
     qe_ECSPEKEKeyGen;
 
-inline constexpr qe::Rsa<&qe::RsaEntries::paramsCreate> qe_RSAParamsCreate;
-inline constexpr qe::Rsa<&qe::RsaEntries::paramsGet> qe_RSAParamsGet;
-inline constexpr qe::Rsa<&qe::RsaEntries::paramsDestroy> qe_RSAParamsDestroy;
-inline constexpr qe::Rsa<&qe::RsaEntries::keySet> qe_RSAKeySet;
-inline constexpr qe::Rsa<&qe::RsaEntries::keyGetV2> qe_RSAKeyGetV2;
-inline constexpr qe::Rsa<&qe::RsaEntries::keyDestroy> qe_RSAKeyDestroy;
-inline constexpr qe::Rsa<&qe::RsaEntries::pkcs1v15NoHashVerify> qe_RSAPKCS1v15NoHashVerify;
-inline constexpr qe::Rsa<&qe::RsaEntries::pkcs1v15Enc> qe_RSAPKCS1v15Enc;
+inline constexpr qe::call::Rsa<&qe::RsaEntries::paramsCreate> qe_RSAParamsCreate;
+inline constexpr qe::call::Rsa<&qe::RsaEntries::paramsGet> qe_RSAParamsGet;
+inline constexpr qe::call::Rsa<&qe::RsaEntries::paramsDestroy> qe_RSAParamsDestroy;
+inline constexpr qe::call::Rsa<&qe::RsaEntries::keySet> qe_RSAKeySet;
+inline constexpr qe::call::Rsa<&qe::RsaEntries::keyGetV2> qe_RSAKeyGetV2;
+inline constexpr qe::call::Rsa<&qe::RsaEntries::keyDestroy> qe_RSAKeyDestroy;
+inline constexpr qe::call::Rsa<&qe::RsaEntries::pkcs1v15NoHashVerify> qe_RSAPKCS1v15NoHashVerify;
+inline constexpr qe::call::Rsa<&qe::RsaEntries::pkcs1v15Enc> qe_RSAPKCS1v15Enc;
 
-namespace qe {
+namespace qe::call {
 template <auto entry>
 using Sha1 = Dispatch<&Context::sha1, entry, sha1Missing>;
 }
-inline constexpr qe::Sha1<&qe::HashEntries::begin> qe_SHA1Begin;
-inline constexpr qe::Sha1<&qe::HashEntries::hash> qe_SHA1Hash;
-inline constexpr qe::Sha1<&qe::HashEntries::end> qe_SHA1End;
-inline constexpr qe::Sha1<&qe::HashEntries::digestGet> qe_SHA1DigestGet;
-inline constexpr qe::Sha1<&qe::HashEntries::ctxReset> qe_SHA1CtxReset;
-inline constexpr qe::Sha1<&qe::HashEntries::msg> qe_SHA1Msg;
+inline constexpr qe::call::Sha1<&qe::HashEntries::begin> qe_SHA1Begin;
+inline constexpr qe::call::Sha1<&qe::HashEntries::hash> qe_SHA1Hash;
+inline constexpr qe::call::Sha1<&qe::HashEntries::end> qe_SHA1End;
+inline constexpr qe::call::Sha1<&qe::HashEntries::digestGet> qe_SHA1DigestGet;
+inline constexpr qe::call::Sha1<&qe::HashEntries::ctxReset> qe_SHA1CtxReset;
+inline constexpr qe::call::Sha1<&qe::HashEntries::msg> qe_SHA1Msg;
 
-namespace qe {
+namespace qe::call {
 template <auto entry>
 using Sha256 = Dispatch<&Context::sha256, entry, sha256Missing>;
 }
-inline constexpr qe::Sha256<&qe::HashEntries::begin> qe_SHA256Begin;
-inline constexpr qe::Sha256<&qe::HashEntries::hash> qe_SHA256Hash;
-inline constexpr qe::Sha256<&qe::HashEntries::end> qe_SHA256End;
-inline constexpr qe::Sha256<&qe::HashEntries::digestGet> qe_SHA256DigestGet;
-inline constexpr qe::Sha256<&qe::HashEntries::ctxReset> qe_SHA256CtxReset;
-inline constexpr qe::Sha256<&qe::HashEntries::ctxDuplicate> qe_SHA256CtxDuplicate;
-inline constexpr qe::Sha256<&qe::HashEntries::msg> qe_SHA256Msg;
+inline constexpr qe::call::Sha256<&qe::HashEntries::begin> qe_SHA256Begin;
+inline constexpr qe::call::Sha256<&qe::HashEntries::hash> qe_SHA256Hash;
+inline constexpr qe::call::Sha256<&qe::HashEntries::end> qe_SHA256End;
+inline constexpr qe::call::Sha256<&qe::HashEntries::digestGet> qe_SHA256DigestGet;
+inline constexpr qe::call::Sha256<&qe::HashEntries::ctxReset> qe_SHA256CtxReset;
+inline constexpr qe::call::Sha256<&qe::HashEntries::ctxDuplicate> qe_SHA256CtxDuplicate;
+inline constexpr qe::call::Sha256<&qe::HashEntries::msg> qe_SHA256Msg;
 
-namespace qe {
+namespace qe::call {
 template <auto entry>
 using Sha512 = Dispatch<&Context::sha512, entry, sha512Missing>;
 }
-inline constexpr qe::Sha512<&qe::HashEntries::begin> qe_SHA512Begin;
-inline constexpr qe::Sha512<&qe::HashEntries::hash> qe_SHA512Hash;
-inline constexpr qe::Sha512<&qe::HashEntries::end> qe_SHA512End;
-inline constexpr qe::Sha512<&qe::HashEntries::digestGet> qe_SHA512DigestGet;
-inline constexpr qe::Sha512<&qe::HashEntries::ctxReset> qe_SHA512CtxReset;
-inline constexpr qe::Sha512<&qe::HashEntries::msg> qe_SHA512Msg;
+inline constexpr qe::call::Sha512<&qe::HashEntries::begin> qe_SHA512Begin;
+inline constexpr qe::call::Sha512<&qe::HashEntries::hash> qe_SHA512Hash;
+inline constexpr qe::call::Sha512<&qe::HashEntries::end> qe_SHA512End;
+inline constexpr qe::call::Sha512<&qe::HashEntries::digestGet> qe_SHA512DigestGet;
+inline constexpr qe::call::Sha512<&qe::HashEntries::ctxReset> qe_SHA512CtxReset;
+inline constexpr qe::call::Sha512<&qe::HashEntries::msg> qe_SHA512Msg;
 
-namespace qe {
+namespace qe::call {
 template <auto entry>
 using Md5 = Dispatch<&Context::md5, entry, md5Missing>;
 }
-inline constexpr qe::Md5<&qe::HashEntries::begin> qe_MD5Begin;
-inline constexpr qe::Md5<&qe::HashEntries::hash> qe_MD5Hash;
-inline constexpr qe::Md5<&qe::HashEntries::end> qe_MD5End;
-inline constexpr qe::Md5<&qe::HashEntries::digestGet> qe_MD5DigestGet;
-inline constexpr qe::Md5<&qe::HashEntries::ctxReset> qe_MD5CtxReset;
-inline constexpr qe::Md5<&qe::HashEntries::msg> qe_MD5Msg;
+inline constexpr qe::call::Md5<&qe::HashEntries::begin> qe_MD5Begin;
+inline constexpr qe::call::Md5<&qe::HashEntries::hash> qe_MD5Hash;
+inline constexpr qe::call::Md5<&qe::HashEntries::end> qe_MD5End;
+inline constexpr qe::call::Md5<&qe::HashEntries::digestGet> qe_MD5DigestGet;
+inline constexpr qe::call::Md5<&qe::HashEntries::ctxReset> qe_MD5CtxReset;
+inline constexpr qe::call::Md5<&qe::HashEntries::msg> qe_MD5Msg;
 
-namespace qe {
+namespace qe::call {
 template <auto entry>
 using HmacSha256 = Dispatch<&Context::hmacSha256, entry, hmacSha256Missing>;
 }
-inline constexpr qe::HmacSha256<&qe::HmacEntries::begin> qe_HMACSHA256Begin;
-inline constexpr qe::HmacSha256<&qe::HmacEntries::hash> qe_HMACSHA256Hash;
-inline constexpr qe::HmacSha256<&qe::HmacEntries::end> qe_HMACSHA256End;
-inline constexpr qe::HmacSha256<&qe::HmacEntries::msg> qe_HMACSHA256Msg;
+inline constexpr qe::call::HmacSha256<&qe::HmacEntries::begin> qe_HMACSHA256Begin;
+inline constexpr qe::call::HmacSha256<&qe::HmacEntries::hash> qe_HMACSHA256Hash;
+inline constexpr qe::call::HmacSha256<&qe::HmacEntries::end> qe_HMACSHA256End;
+inline constexpr qe::call::HmacSha256<&qe::HmacEntries::msg> qe_HMACSHA256Msg;
 inline constexpr qe::Dispatch<&qe::Context::hmacSha512, &qe::HmacEntries::msg,
                               qe::hmacSha512Missing>
     qe_HMACSHA512Msg;
@@ -156,8 +160,9 @@ uint32_t qe_ModeKeyCreate(const qe::SymParams*, qe::SymKey*, uint32_t mode, qe::
                           qe::Context*);
 uint32_t qe_ModeKeyDestroy(qe::ModeKey**, qe::Context*);
 
-// Symmetric ciphers of any kind, as the parameters tell.
-uint32_t qe_SymParamsCreate(uint32_t algorithm, uint32_t mode, uint32_t a2, uint32_t a3,
+// Symmetric ciphers of any kind, as the parameters tell. AES is algorithm 10 (also 4 and 9); its
+// modes are those of `paramsCreate`, but 5 stands for OFB, 6 for CFB-128 and 8 for CFB-8.
+uint32_t qe_SymParamsCreate(uint32_t algorithm, uint32_t mode, qe::Rng*, uint32_t reserved,
                             qe::SymParams** out, qe::Context*);
 uint32_t qe_SymParamsDestroy(qe::SymParams**, qe::Context*);
 uint32_t qe_SymBegin(const qe::SymParams*, qe::SymKey*, uint32_t ivLength, const uint8_t* iv,
@@ -173,6 +178,27 @@ uint32_t qe_SymEncryptMsg(const qe::SymParams*, qe::SymKey*, uint32_t ivLength, 
                           uint32_t length, const uint8_t* input, uint8_t* output, qe::Context*);
 uint32_t qe_SymDecryptMsg(const qe::SymParams*, qe::SymKey*, uint32_t ivLength, const uint8_t* iv,
                           uint32_t length, const uint8_t* input, uint8_t* output, qe::Context*);
+
+// The same with padding to whole blocks (PKCS #7) where the mode needs it; elsewhere the output is
+// as long as the input. An update keeps what doesn't fill a block; a decryption also keeps the last
+// block, for `qe_PadStreamFinal` to check. That one releases the stream, and with neither output
+// nor length does nothing else.
+namespace qe {
+struct PadStream : Object {};
+}  // namespace qe
+uint32_t qe_PadStreamCreate(const qe::SymParams*, qe::SymKey*, uint32_t ivLength, const uint8_t* iv,
+                            qe::PadStream** out, qe::Context*);
+uint32_t qe_PadStreamEncryptUpdate(qe::PadStream*, uint32_t length, const uint8_t* input,
+                                   uint32_t* outputLength, uint8_t* output, qe::Context*);
+uint32_t qe_PadStreamDecryptUpdate(qe::PadStream*, uint32_t length, const uint8_t* input,
+                                   uint32_t* outputLength, uint8_t* output, qe::Context*);
+uint32_t qe_PadStreamFinal(qe::PadStream**, uint32_t* outputLength, uint8_t* output, qe::Context*);
+uint32_t qe_PadEncrypt(const qe::SymParams*, qe::SymKey*, uint32_t ivLength, const uint8_t* iv,
+                       uint32_t length, const uint8_t* input, uint32_t* outputLength,
+                       uint8_t* output, qe::Context*);
+uint32_t qe_PadDecrypt(const qe::SymParams*, qe::SymKey*, uint32_t ivLength, const uint8_t* iv,
+                       uint32_t length, const uint8_t* input, uint32_t* outputLength,
+                       uint8_t* output, qe::Context*);
 
 // MACs under a key object. Selectors: 3 to 8 HMAC over hashes 1 to 6 (6 SHA-256, 8 SHA-512), 0x104
 // and 0x204, 0x209, 0x20A MACs of block ciphers.

@@ -11,6 +11,7 @@ namespace qe::software {
 extern const AesEntries aes;
 extern const ModeEntries ccm, ccmStar;
 extern const HashEntries sha1, sha224, sha256, sha384, sha512;
+extern const HmacEntries hmacSha1;  // begin, hash and end only; no table takes it
 extern const HmacEntries hmacSha256, hmacSha512;
 extern const KdfEntries kdf;
 extern const RngEntries ansiRng, fips140AnsiRng;
