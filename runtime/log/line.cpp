@@ -104,7 +104,7 @@ template Line& Line::operator<<(unsigned long long);
 template Line& Line::operator<<(float);
 template Line& Line::operator<<(double);
 
-Line& Line::printPath(const std::string& path) { return *this << os::quoted(path); }
+Line& Line::printPath(const std::string& path) { return *this << os::quotedPath(path); }
 
 std::ostream& detail::printUnknown(std::ostream& out, unsigned long long value) {
   const auto flags = out.setf(std::ios_base::dec, std::ios_base::basefield);

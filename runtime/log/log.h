@@ -26,7 +26,7 @@ void setThreshold(int level);
 
 // One line that is being built; its end hands the text to the sink, without one trailing line feed,
 // and leaves errno as it was.
-// Takes whatever prints itself to a std::ostream; paths appear as yul::os::quoted gives them.
+// Takes whatever prints itself to a std::ostream; paths appear as yul::os::quotedPath gives them.
 class Line {
  public:
   explicit Line(int level);

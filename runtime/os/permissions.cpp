@@ -47,7 +47,7 @@ bool chmod(int descriptor, mode_t mode) {
 }
 
 bool chmod(const std::string& path, mode_t mode) {
-  return reportMode(::chmod(path.c_str(), mode), quoted(path), mode);
+  return reportMode(::chmod(path.c_str(), mode), quotedPath(path), mode);
 }
 
 bool chown(int descriptor, uid_t uid, gid_t gid) {
@@ -55,7 +55,7 @@ bool chown(int descriptor, uid_t uid, gid_t gid) {
 }
 
 bool chown(const std::string& path, uid_t uid, gid_t gid) {
-  return reportOwner(::chown(path.c_str(), uid, gid), quoted(path), uid, gid);
+  return reportOwner(::chown(path.c_str(), uid, gid), quotedPath(path), uid, gid);
 }
 
 bool Permissions::apply(int descriptor) const { return applyTo(descriptor, *this); }

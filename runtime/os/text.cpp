@@ -4,7 +4,7 @@
 
 namespace yul::os {
 
-std::string quoted(std::string_view path) {
+std::string quotedPath(std::string_view path) {
   std::string text = "\"";
   for (const char c : path) {
     if (c == '"' || c == '&') text += '&';

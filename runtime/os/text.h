@@ -8,7 +8,7 @@
 namespace yul::os {
 
 // A path as logs and messages show it: in double quotes, with '&' before each '"' and '&' inside.
-std::string quoted(std::string_view path);
+std::string quotedPath(std::string_view path);
 
 // "75 milliseconds", "1 nanosecond": how durations appear in logs and messages.
 std::string durationText(std::chrono::nanoseconds duration);

@@ -14,7 +14,7 @@ Unlinker::~Unlinker() {
   const SavedErrno saved;
   if (path_.empty() || ::unlink(path_.c_str()) == 0) return;
   if (errno != ENOENT || reportMissing_) {
-    YUL_LOG(2) << "yul::os::Unlinker: Can't unlink file=" << quoted(path_) << ": "
+    YUL_LOG(2) << "yul::os::Unlinker: Can't unlink file=" << quotedPath(path_) << ": "
                << errorText(errno);
   }
 }
@@ -25,7 +25,7 @@ RecursiveUnlinker::~RecursiveUnlinker() {
   std::error_code error;
   std::filesystem::remove_all(path_, error);
   if (error) {
-    YUL_LOG(2) << "yul::os::RecursiveUnlinker: Can't recursively unlink file=" << quoted(path_)
+    YUL_LOG(2) << "yul::os::RecursiveUnlinker: Can't recursively unlink file=" << quotedPath(path_)
                << ": " << error.message();
   }
 }
