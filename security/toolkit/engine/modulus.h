@@ -39,3 +39,25 @@ uint32_t qe_ZModExpo(const qe_ZMod* context, uint32_t nb, const uint32_t* base, 
 uint32_t qe_ZModInverse(const qe_ZMod* context, const uint32_t* a, uint32_t* r,
                         const qe::Progress* progress, qe::Context* ctx);
 uint32_t qe_ZModInverse65537(const qe_ZMod* context, uint32_t* r, qe::Context* ctx);
+
+namespace qe {
+
+// Holds a modulus context until the end of the scope.
+class Modulus {
+ public:
+  explicit Modulus(Context* ctx) : ctx_(ctx) {}
+  ~Modulus() {
+    if (context_) qe_ZModDestroy(&context_, ctx_);
+  }
+  Modulus(const Modulus&) = delete;
+  Modulus& operator=(const Modulus&) = delete;
+
+  qe_ZMod** out() { return &context_; }
+  operator const qe_ZMod*() const { return context_; }
+
+ private:
+  qe_ZMod* context_ = nullptr;
+  Context* ctx_;
+};
+
+}  // namespace qe
