@@ -25,7 +25,8 @@ function(add_core)
     endif()
   endforeach()
   if(TARGET platform)
-    set(imports platform)
+    set(imports platform OpenSSL::Crypto)
+    list(APPEND objects $<TARGET_OBJECTS:kpv>)
   endif()
 
   # Tests and benchmarks reach every class; a handset sees the native entry only.

@@ -77,6 +77,10 @@ struct TableSet<table> {
     ctx->*table = {entries, id};
     return success;
   }
+  // A whole descriptor.
+  uint32_t operator()(const Entries& descriptor, Context* ctx) const {
+    return (*this)(descriptorId, sizeof descriptor, &descriptor, ctx);
+  }
 };
 
 }  // namespace qe
@@ -100,3 +104,10 @@ inline constexpr qe::TableSet<&qe::Context::rsa> qe_RSATableSet;
 
 // The curve table as it stands, cut to `size` bytes, and its id (0 without one).
 uint32_t qe_CurveTableGet(uint32_t size, qe::CurveEntries* out, uint32_t* id, qe::Context*);
+
+namespace qe {
+
+// Sets the constructor of one curve; the others stay.
+uint32_t setCurve(Curve, CurveEntries::Create*, Context*);
+
+}  // namespace qe
