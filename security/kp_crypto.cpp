@@ -1,80 +1,104 @@
 #include "security/kp_crypto.h"
 
-#include "runtime/unbuilt.h"
+#include <new>
+#include <stdexcept>
+
+#include "runtime/text/hex.h"
+#include "security/objects.h"
+#include "security/toolkit/register.h"
 
 namespace yul::crypto {
 
-KpCrypto::KpCrypto() { unbuilt("KpCrypto"); }
-KpCrypto::State::~State() = default;
-void KpCrypto::generateRandom(size_t, void*) const { unbuilt("KpCrypto::generateRandom"); }
-void KpCrypto::randomBytes(size_t, std::string&) const { unbuilt("KpCrypto::randomBytes"); }
-uint32_t KpCrypto::randomUint32() const { unbuilt("KpCrypto::randomUint32"); }
-void KpCrypto::md5(std::string_view, std::string&) const { unbuilt("KpCrypto::md5"); }
-void KpCrypto::sha1(std::string_view, std::string&) const { unbuilt("KpCrypto::sha1"); }
-void KpCrypto::sha256(std::string_view, std::string&) const { unbuilt("KpCrypto::sha256"); }
-void KpCrypto::sha512(std::string_view, std::string&) const { unbuilt("KpCrypto::sha512"); }
-void KpCrypto::generateAes256Key(std::string&) const { unbuilt("KpCrypto::generateAes256Key"); }
-void KpCrypto::symEncrypt(std::string_view, std::string_view, std::string_view, bool, uint32_t,
-                          uint32_t, std::string&) const {
-  unbuilt("KpCrypto::symEncrypt");
+KpCrypto::KpCrypto() {
+  checkResult(qe_GlobalCtxCreateDefault(&state_.context), "Could not create default context");
+  qe::Context* const ctx = state_.context;
+  // The module lacks this one curve.
+  checkResult(qe_RegisterKpECCSecp160r1(ctx), "Could not register ECCSecp160r1_2 functions");
+  checkResult(qe_KpvModuleInit(ctx), "Could not initialize Kpv module");
+  for (const auto registerTables :
+       {qe_RegisterKpvAES, qe_RegisterKpvECC, qe_RegisterKpvRSA, qe_RegisterKpvANSIRng,
+        qe_RegisterKpvSHA1, qe_RegisterKpvSHA256, qe_RegisterKpvSHA512, qe_RegisterKpvMD5,
+        qe_RegisterKpvKDF, qe_RegisterKpvHMACSHA256, qe_RegisterKpvECCSecp521r1,
+        qe_RegisterKpvZModCalcExpo}) {
+    checkResult(registerTables(ctx), "Could not register #functions functions");
+  }
+
+  uint8_t seed[32];
+  const qe::Wiper wiper(seed, ctx);
+  uint32_t seedLength = sizeof seed;
+  checkResult(qe_SeedFromSystem(&seedLength, seed, ctx), "Could not generate a seed");
+  checkResult(qe_RngCreate(seedLength, seed, nullptr, nullptr, 0, &state_.rng, ctx),
+              "Could not create RNG context");
+  checkResult(qe_RngGetBytes(state_.rng, seedLength, seed, ctx), "Could not get random seed bytes");
+  checkResult(qe_RngReseed(state_.rng, seedLength, seed, ctx), "Could not reseed RNG context");
 }
-void KpCrypto::symDecrypt(std::string_view, std::string_view, size_t, std::string_view, bool,
-                          uint32_t, uint32_t, std::string&) const {
-  unbuilt("KpCrypto::symDecrypt");
+
+KpCrypto::State::~State() {
+  qe_RngDestroy(&rng, context);
+  qe_KpvModuleDeinit(context);
+  qe_GlobalCtxDestroy(&context);
 }
-void KpCrypto::encrypt(std::string_view, std::string_view, std::string_view, std::string&) const {
-  unbuilt("KpCrypto::encrypt");
+
+void KpCrypto::generateRandom(size_t count, void* destination) const {
+  constexpr auto text = "Could not generate random bytes";
+  if (count > UINT32_MAX) throw crypto_error(text, qe::badInputLength);
+  checkResult(qe_RngGetBytes(rng(), static_cast<uint32_t>(count),
+                             static_cast<uint8_t*>(destination), context()),
+              text);
 }
-void KpCrypto::decrypt(std::string_view, std::string_view, std::string_view, std::string&) const {
-  unbuilt("KpCrypto::decrypt");
+
+void KpCrypto::randomBytes(size_t count, std::string& output) const {
+  output.resize(count);
+  generateRandom(count, output.data());
 }
-void KpCrypto::encryptAndMac(std::string_view, std::string_view, std::string_view, std::string_view,
-                             std::string&, std::string&) const {
-  unbuilt("KpCrypto::encryptAndMac");
+
+uint32_t KpCrypto::randomUint32() const {
+  uint32_t value;
+  generateRandom(sizeof value, &value);
+  return value;
 }
-void KpCrypto::decryptAndVerifyMac(std::string_view, std::string_view, std::string_view,
-                                   std::string_view, std::string_view, std::string&) const {
-  unbuilt("KpCrypto::decryptAndVerifyMac");
+
+namespace {
+
+template <uint32_t digestLength, class Message>
+void appendDigest(const KpCrypto& crypto, const Message& message, std::string_view input,
+                  std::string& output, const char* text) {
+  uint8_t digest[digestLength];
+  checkResult(message(digestLength, 0, length(input), bytes(input), digest, crypto.context()),
+              text);
+  try {
+    output.append(reinterpret_cast<const char*>(digest), digestLength);
+  } catch (const std::length_error&) {
+    throw crypto_error("Can't resize string", 0);
+  } catch (const std::bad_alloc&) {
+    throw crypto_error("Can't resize string", 0);
+  }
 }
-void KpCrypto::encryptWithCounterIv(std::string_view, std::string_view, std::string&) const {
-  unbuilt("KpCrypto::encryptWithCounterIv");
+
+}  // namespace
+
+void KpCrypto::md5(std::string_view input, std::string& output) const {
+  appendDigest<16>(*this, qe_MD5Msg, input, output, "Could not generate MD5 hash");
 }
-void KpCrypto::decryptWithCounterIv(std::string_view, std::string_view, std::string&) const {
-  unbuilt("KpCrypto::decryptWithCounterIv");
+void KpCrypto::sha1(std::string_view input, std::string& output) const {
+  appendDigest<20>(*this, qe_SHA1Msg, input, output, "Could not generate SHA1 hash");
 }
-void KpCrypto::encryptToBase64(std::string_view, std::string_view, std::string&, bool) const {
-  unbuilt("KpCrypto::encryptToBase64");
+void KpCrypto::sha256(std::string_view input, std::string& output) const {
+  appendDigest<32>(*this, qe_SHA256Msg, input, output, "Could not generate SHA256 hash");
 }
-void KpCrypto::decryptFromBase64(std::string_view, std::string_view, std::string&, bool) const {
-  unbuilt("KpCrypto::decryptFromBase64");
+void KpCrypto::sha512(std::string_view input, std::string& output) const {
+  appendDigest<64>(*this, qe_SHA512Msg, input, output, "Could not generate SHA512 hash");
 }
-void KpCrypto::hmacSha256(std::string_view, std::string_view, std::string&) const {
-  unbuilt("KpCrypto::hmacSha256");
+
+std::string sensitive(const KpCrypto& crypto, std::string_view secret) {
+  try {
+    std::string digest, text;
+    crypto.md5(secret, digest);
+    string::hex::encode(text, digest);
+    return text;
+  } catch (const crypto_error&) {
+    return "*sensitive*";
+  }
 }
-void KpCrypto::deriveKey(std::string_view, std::string_view, size_t, std::string&) const {
-  unbuilt("KpCrypto::deriveKey");
-}
-void KpCrypto::ecdhSharedSecret(std::string_view, std::string_view, uint32_t, std::string&) const {
-  unbuilt("KpCrypto::ecdhSharedSecret");
-}
-void KpCrypto::ecdhSecp521r1(std::string_view, std::string_view, std::string&) const {
-  unbuilt("KpCrypto::ecdhSecp521r1");
-}
-void KpCrypto::ecdhSecp160r1(std::string_view, std::string_view, std::string&) const {
-  unbuilt("KpCrypto::ecdhSecp160r1");
-}
-void KpCrypto::ecdhSha1Key(std::string_view, std::string&, std::string&) const {
-  unbuilt("KpCrypto::ecdhSha1Key");
-}
-void KpCrypto::generateSpekeKeyPair(std::string_view, std::string&, std::string&) const {
-  unbuilt("KpCrypto::generateSpekeKeyPair");
-}
-void KpCrypto::rsaPkcs1Encrypt(std::string_view, std::string_view, std::string&) const {
-  unbuilt("KpCrypto::rsaPkcs1Encrypt");
-}
-bool KpCrypto::verifyPkcs1Signature(std::string_view, std::string_view, std::string_view) const {
-  unbuilt("KpCrypto::verifyPkcs1Signature");
-}
-std::string sensitive(const KpCrypto&, std::string_view) { unbuilt("sensitive"); }
 
 }  // namespace yul::crypto

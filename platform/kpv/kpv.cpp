@@ -5,8 +5,8 @@
 #include <boost/preprocessor/repetition/enum_params.hpp>
 #include <tuple>
 
+#include "platform/kpv/known_answers.h"
 #include "platform/kpv/md5.h"
-#include "platform/kpv/self_test.h"
 #include "security/toolkit/register.h"
 
 // Stands in for the closed module with the toolkit's own providers. It can't be anything else,
@@ -25,9 +25,9 @@ constexpr auto& rng = fips140AnsiRng;
 }  // namespace
 
 #define PARAMETER(z, i, entry) decltype(argument<i>(entry)) a##i
-#define FORWARD(table, name, entry, count)                                        \
-  uint32_t kpv_##name(BOOST_PP_ENUM(count, PARAMETER, KpvTables{}.table.entry)) { \
-    return own::table.entry(BOOST_PP_ENUM_PARAMS(count, a));                      \
+#define FORWARD(table, name, entry, count)                                                         \
+  uint32_t kpv_##name(BOOST_PP_ENUM(count, PARAMETER, KpvTables{}.table.entry)) {                  \
+    return own::table.entry ? own::table.entry(BOOST_PP_ENUM_PARAMS(count, a)) : qe::notAvailable; \
   }
 KPV_ENTRIES(FORWARD)
 

@@ -1,4 +1,4 @@
-#include "platform/kpv/self_test.h"
+#include "platform/kpv/known_answers.h"
 
 #include <string_view>
 

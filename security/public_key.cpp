@@ -1,0 +1,113 @@
+#include "runtime/unbuilt.h"
+#include "security/kp_crypto.h"
+#include "security/objects.h"
+
+// The facade's operations with key pairs.
+namespace yul::crypto {
+
+void KpCrypto::ecdhSharedSecret(std::string_view publicKey, std::string_view privateKey,
+                                uint32_t curveId, std::string& output) const {
+  const std::string curve = " curve=" + std::to_string(curveId);
+  const EccParams params =
+      makeEccParams(curveId, nullptr, context(),
+                    "Could not create ECC parameters to generate ECDH shared secret" + curve);
+  const EccKeyPair keys = makeEccKeyPair(
+      params,
+      [&](auto privateOut, auto publicOut) {
+        return qe_ECCKeySet(params.get(), length(privateKey), bytes(privateKey), length(publicKey),
+                            bytes(publicKey), privateOut, publicOut, context());
+      },
+      context(), "Could not set ECC key pair" + curve);
+  uint32_t size = 0;
+  checkResult(qe_ECCParamsGet(params.get(), nullptr, &size, nullptr, nullptr, nullptr, nullptr,
+                              nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                              nullptr, nullptr, nullptr, nullptr, context()),
+              "Could not get size of ECHD shared secret" + curve);
+  std::string secret(size, '\0');
+  checkResult(qe_ECDHCofacRawSharedGen(params.get(), keys.get<0>(), keys.get<1>(), &size,
+                                       bytes(secret), context()),
+              "Could not generate ECDH shared secret" + curve);
+  output = std::move(secret);
+}
+
+void KpCrypto::ecdhSecp521r1(std::string_view publicKey, std::string_view privateKey,
+                             std::string& output) const {
+  ecdhSharedSecret(publicKey, privateKey, qe::secp521r1, output);
+}
+
+void KpCrypto::ecdhSecp160r1(std::string_view publicKey, std::string_view privateKey,
+                             std::string& output) const {
+  ecdhSharedSecret(publicKey, privateKey, qe::secp160r1, output);
+}
+
+void KpCrypto::ecdhSha1Key(std::string_view password, std::string& publicValue,
+                           std::string& privateValue) const {
+  constexpr char compressed = 2;
+  std::string point(21, compressed);
+  checkResult(qe_SHA1Msg(20, 0, length(password), bytes(password), bytes(point) + 1, context()),
+              "Could not SHA1 hash the secret");
+  const EccParams params =
+      makeEccParams(qe::secp160r1, nullptr, context(), "Could not create resource");
+
+  // The digest is the x-coordinate of a point or, for about every second password, of none: then
+  // the next number that is one serves.
+  for (;;) {
+    point[1] &= 0x7F;
+    qe::EccPublicKey* key = nullptr;
+    const uint32_t code = qe_ECCKeySet(params.get(), 0, nullptr, length(point), bytes(point),
+                                       nullptr, &key, context());
+    if (!code) {
+      qe_ECCKeyDestroy(params.get(), nullptr, &key, context());
+      break;
+    }
+    if (code != qe::invalidValue) checkResult(code, "Could not create resource");
+    for (size_t i = point.size(); --i && ++point[i] == 0;) {
+    }
+  }
+
+  std::string secret, shared;
+  randomBytes(point.size(), secret);
+  secret.front() = 0;
+  secret.back() |= 2;
+  ecdhSecp160r1(point, secret, shared);
+  publicValue.assign(1, compressed).append(shared);
+  privateValue = std::move(secret);
+}
+
+void KpCrypto::generateSpekeKeyPair(std::string_view password, std::string& publicKey,
+                                    std::string& privateKey) const {
+  constexpr uint32_t variant = 0x806, seedLength = 96;
+  const EccParams params =
+      makeEccParams(qe::secp521r1, rng(), context(),
+                    "Could not create ECC parameters to generate SPEKE key pair");
+  const EccKeyPair keys = makeEccKeyPair(
+      params,
+      [&](auto privateOut, auto publicOut) {
+        qe::EccPublicKey* basePoint = nullptr;
+        const uint32_t code =
+            qe_ECSPEKEKeyGen(params.get(), variant, seedLength, length(password), bytes(password),
+                             &basePoint, privateOut, publicOut, context());
+        if (basePoint) qe_ECCKeyDestroy(params.get(), nullptr, &basePoint, context());
+        return code;
+      },
+      context(), "Could not generate SPEKE key pair");
+  uint32_t privateLength = 0, publicLength = 0;
+  checkResult(qe_ECCKeyGet(params.get(), keys.get<0>(), keys.get<1>(), &privateLength, nullptr,
+                           &publicLength, nullptr, context()),
+              "Could not extract size of SPEKE key pair");
+  publicKey.resize(publicLength);
+  privateKey.resize(privateLength);
+  checkResult(qe_ECCKeyGet(params.get(), keys.get<0>(), keys.get<1>(), &privateLength,
+                           bytes(privateKey), &publicLength, bytes(publicKey), context()),
+              "Could not extract SPEKE key pair");
+}
+
+void KpCrypto::rsaPkcs1Encrypt(std::string_view, std::string_view, std::string&) const {
+  unbuilt("yul::crypto::KpCrypto::rsaPkcs1Encrypt");
+}
+
+bool KpCrypto::verifyPkcs1Signature(std::string_view, std::string_view, std::string_view) const {
+  unbuilt("yul::crypto::KpCrypto::verifyPkcs1Signature");
+}
+
+}  // namespace yul::crypto
