@@ -4,86 +4,22 @@
 #include <openssl/param_build.h>
 #include <openssl/rsa.h>
 
-#include <cstring>
-#include <map>
-
 #include "security/toolkit/register.h"
 #include "security/toolkit/rsa_vectors.h"
 #include "testing/bignum.h"
+#include "testing/toolkit.h"
 
 using namespace testing;
 using qe::u32;
 using qe::u8;
-using Bytes = std::vector<u8>;
 
 namespace {
-
-Bytes bytesOf(std::string_view hex) {
-  Bytes bytes(hex.size() / 2);
-  size_t length;
-  if (!hex.empty()) {
-    OPENSSL_hexstr2buf_ex(bytes.data(), bytes.size(), &length, std::string(hex).c_str(), '\0');
-  }
-  return bytes;
-}
 
 Bignum numberOf(const Bytes& bytes) {
   Bignum number;
   BN_bin2bn(bytes.data(), bytes.size(), number.get());
   return number;
 }
-
-// Random bytes that repeat from run to run, after those that a test wants first.
-struct TestRng : qe::Rng {
-  struct State : qe::RngState {
-    Bytes next;
-    std::mt19937 random{1};
-  } state;
-
-  TestRng() : qe::Rng{} {
-    type = qe::typeRng;
-    active = &state;
-    generate = [](qe::RngState* object, u32, const u8*, u32 length, u8* output, qe::Context*) {
-      auto& state = static_cast<State&>(*object);
-      for (u32 i = 0; i < length; ++i) {
-        if (state.next.empty()) {
-          output[i] = state.random();
-        } else {
-          output[i] = state.next.front();
-          state.next.erase(state.next.begin());
-        }
-      }
-      return u32{0};
-    };
-  }
-};
-
-// Memory that is checked when it is released: all of it must have been wiped by then.
-class WatchedMemory {
- public:
-  ~WatchedMemory() { EXPECT_THAT(sizes_, IsEmpty()); }
-
-  void* allocate(u32 size) {
-    if (failAfter_ && !--failAfter_) return nullptr;
-    void* const memory = std::malloc(size);
-    sizes_[memory] = size;
-    return memory;
-  }
-  void release(void* memory) {
-    if (!memory) return;
-    const auto block = sizes_.extract(memory);
-    ASSERT_FALSE(block.empty());
-    const auto* const bytes = static_cast<const u8*>(memory);
-    EXPECT_TRUE(std::all_of(bytes, bytes + block.mapped(), [](u8 byte) { return !byte; }));
-    std::free(memory);
-  }
-  // The allocation of this number from now on finds no memory.
-  void failAt(u32 count) { failAfter_ = count; }
-
- private:
-  std::map<void*, u32> sizes_;
-  u32 failAfter_ = 0;
-};
 
 // A key as libcrypto holds it.
 using OpensslKey = std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)>;
@@ -93,21 +29,8 @@ using Numbers = std::array<Bytes, count>;
 
 class Rsa : public Test {
  protected:
-  Rsa() {
-    using Memory = WatchedMemory;
-    qe_GlobalCtxCreate(
-        [](u32 size, void* memory) { return static_cast<Memory*>(memory)->allocate(size); },
-        [](void* block, void* memory) { static_cast<Memory*>(memory)->release(block); },
-        [](void* to, const void* from, u32 length, void*) { std::memcpy(to, from, length); },
-        [](const void* a, const void* b, u32 length, void*) { return std::memcmp(a, b, length); },
-        [](void* to, int value, u32 length, void*) { std::memset(to, value, length); },
-        [](void*) { return time_t{0}; }, &memory_, &ctx_);
-    qe_RegisterKpRSA(ctx_);
-  }
-  ~Rsa() override {
-    clear();
-    qe_GlobalCtxDestroy(&ctx_);
-  }
+  Rsa() { qe_RegisterKpRSA(ctx_); }
+  ~Rsa() override { clear(); }
 
   void clear() {
     if (private_) rsa().keyDestroy(params_, &private_, nullptr, ctx_);
@@ -160,8 +83,7 @@ class Rsa : public Test {
     return output;
   }
 
-  WatchedMemory memory_;
-  qe::Context* ctx_ = nullptr;
+  WatchedContext ctx_;
   TestRng rng_;
   qe::RsaParams* params_ = nullptr;
   qe::RsaPrivateKey* private_ = nullptr;
