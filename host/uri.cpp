@@ -34,7 +34,7 @@ void parseValue(std::string_view text, std::string_view type, std::string& value
   }
 }
 
-void parseValue(std::string_view text, std::string_view type, long long& value) {
+void parseValue(std::string_view text, std::string_view type, std::int64_t& value) {
   std::string digits;
   parseValue(text, type, digits);
   const char* begin = digits.data() + (digits[0] == '+' && digits[1] != '-');
@@ -51,7 +51,7 @@ std::string uriText(std::string_view type, const std::string& value) {
   return std::string(scheme).append(type).append("/").append(value);
 }
 
-std::string uriText(std::string_view type, long long value) {
+std::string uriText(std::string_view type, std::int64_t value) {
   return uriText(type, std::to_string(value));
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <istream>
 #include <ostream>
 #include <stdexcept>
@@ -41,9 +42,9 @@ void parseUri(std::string_view text, std::string& type, std::string& value);
 
 namespace detail {
 void parseValue(std::string_view text, std::string_view type, std::string& value);
-void parseValue(std::string_view text, std::string_view type, long long& value);
+void parseValue(std::string_view text, std::string_view type, std::int64_t& value);
 std::string uriText(std::string_view type, const std::string& value);
-std::string uriText(std::string_view type, long long value);
+std::string uriText(std::string_view type, std::int64_t value);
 }  // namespace detail
 
 // A URI of one type, made of its value; URIs are equal when their values are.
@@ -126,17 +127,17 @@ class VariantUri : public std::variant<A, B> {
   const std::variant<A, B>& base() const { return *this; }
 };
 
-using UserUri = Uri<long long, userUriType>;
-using UserRegIdUri = Uri<long long, userRegIdUriType>;
+using UserUri = Uri<std::int64_t, userUriType>;
+using UserRegIdUri = Uri<std::int64_t, userRegIdUriType>;
 using ConversationUri = Uri<std::string, conversationUriType>;
-using AppUri = Uri<long long, appUriType>;
-using DownloadInvitationUri = Uri<long long, downloadInvitationUriType>;
-using ProfileAppBoxUri = Uri<long long, profileAppBoxUriType>;
-using ContactAppBoxUri = Uri<long long, contactAppBoxUriType>;
-using ProfileAppBoxItemUri = Uri<long long, profileAppBoxItemUriType>;
-using ContactAppBoxItemUri = Uri<long long, contactAppBoxItemUriType>;
+using AppUri = Uri<std::int64_t, appUriType>;
+using DownloadInvitationUri = Uri<std::int64_t, downloadInvitationUriType>;
+using ProfileAppBoxUri = Uri<std::int64_t, profileAppBoxUriType>;
+using ContactAppBoxUri = Uri<std::int64_t, contactAppBoxUriType>;
+using ProfileAppBoxItemUri = Uri<std::int64_t, profileAppBoxItemUriType>;
+using ContactAppBoxItemUri = Uri<std::int64_t, contactAppBoxItemUriType>;
 using ChannelExternalUri = Uri<std::string, channelExternalUriType>;
-using ChannelInternalUri = Uri<long long, channelInternalUriType>;
+using ChannelInternalUri = Uri<std::int64_t, channelInternalUriType>;
 
 using AnyUserUri = VariantUri<UserUri, UserRegIdUri>;
 using AppBoxUri = VariantUri<ProfileAppBoxUri, ContactAppBoxUri>;

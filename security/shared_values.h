@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string_view>
+
+// Deployment values: every client of one deployment must have the same, and none may change once
+// accounts exist.
+namespace yul::crypto::shared {
+
+// Makes the key for the keys of contacts out of an account's eco id.
+inline constexpr std::string_view contactKeySalt = "c41f7a0e-9b52-4d6c-8e13-5fa2706bd984";
+
+}  // namespace yul::crypto::shared

@@ -1,0 +1,53 @@
+#include "store/endpoint_db.h"
+
+#include "runtime/db/errors.h"
+#include "runtime/db/executor.h"
+#include "runtime/db/transaction.h"
+#include "runtime/log/log.h"
+#include "runtime/text/hex.h"
+#include "security/kp_crypto.h"
+
+namespace kmx::db {
+
+namespace {
+
+constexpr const char* scripts[] = {
+    "",
+    "pragma user_version = -1;\n"
+    "pragma foreign_keys = 1;\n"
+    "create table EndpointId (Value text not null);\n"
+    "pragma user_version = 1;\n",
+};
+
+std::string stored(yul::db::Database& database) {
+  try {
+    yul::db::Statement statement(database, "select Value from EndpointId");
+    yul::db::Executor row(statement);
+    if (row.nextRow()) return row.getString();
+  } catch (const yul::db::db_error& e) {
+    YUL_LOG(2) << "kmx::db::EndpointDb: Can't read the endpoint id: " << e.what();
+  }
+  return "";
+}
+
+}  // namespace
+
+std::string EndpointDb::read(const yul::db::Sqlite3& library, const yul::crypto::KpCrypto& crypto,
+                             const std::filesystem::path& file,
+                             yul::db::Database::Settings settings) {
+  yul::db::Database database(library, file, scripts, std::move(settings));
+  if (auto id = stored(database); !id.empty()) return id;
+
+  std::string bytes, id;
+  crypto.randomBytes(16, bytes);
+  yul::string::hex::encode(id, bytes);
+  yul::db::Transaction transaction(database);
+  yul::db::Statement clear(database, "delete from EndpointId");
+  yul::db::Executor(clear).run();
+  yul::db::Statement insert(database, "insert into EndpointId (Value) values (@id)");
+  yul::db::Executor(insert).bind("@id", id).run();
+  transaction.commit();
+  return id;
+}
+
+}  // namespace kmx::db

@@ -1,0 +1,117 @@
+#include "store/files.h"
+
+#include <algorithm>
+#include <cctype>
+#include <set>
+
+#include "runtime/log/log.h"
+#include "security/crypto_error.h"
+#include "security/kp_crypto.h"
+#include "store/query.h"
+#include "store/record.h"
+
+namespace kmx::data::files {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view className = "kmx::data::files";
+
+void applyMode(const fs::path& path, const yul::os::Permissions& mode) {
+  if (!mode.apply(path.string())) {
+    const std::error_code error(errno, std::generic_category());
+    YUL_LOG(2) << className << ": Can't set permissions on data directory=" << path << ": "
+               << error.message();
+    throw fs::filesystem_error("Can't set permissions on directory", path, error);
+  }
+}
+
+void create(const fs::path& path, const yul::os::Permissions& mode) {
+  std::error_code error;
+  fs::create_directories(path, error);
+  if (error) {
+    YUL_LOG(2) << className << ": Can't create data directory=" << path << ": " << error.message();
+    throw fs::filesystem_error("Can't create data directory", path, error);
+  }
+  applyMode(path, mode);
+}
+
+}  // namespace
+
+void createDirectory(const fs::path& path, const yul::os::Permissions& mode) { create(path, mode); }
+
+void recreateDirectory(const fs::path& path, const yul::os::Permissions& mode) {
+  YUL_LOG(5) << className << ": (Re-)creating data directory=" << path << " " << mode;
+  std::error_code error;
+  fs::remove_all(path, error);
+  if (error) {
+    YUL_LOG(2) << className << ": Can't remove existing conflicting data path=" << path << ": "
+               << error.message();
+    throw fs::filesystem_error("Can't remove old conflicting path", path, error);
+  }
+  create(path, mode);
+}
+
+void removeUnreferenced(db::MasterDb& db, db::Sql table, db::Sql column, const fs::path& directory,
+                        std::string_view exempt) {
+  std::set<std::string, std::less<>> ids;
+  const auto text = ": Error retrieving all " + std::string(table.text()) + " ids: ";
+  if (!succeeds(className, text, [&] {
+        db::Query rows(db, db::Sql("select ") + column + " from " + table);
+        while (rows.next()) {
+          std::optional<std::string> id;
+          rows >> id;
+          if (id) ids.insert(*id);
+        }
+      })) {
+    return;
+  }
+  YUL_LOG(6) << className << ": Found " << ids.size() << " ids";
+
+  std::error_code error;
+  std::vector<fs::path> orphans;
+  for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
+       entry.increment(error)) {
+    const auto name = entry->path().filename().string();
+    if ((exempt.empty() || name != exempt) && !ids.contains(name)) {
+      orphans.push_back(entry->path());
+    }
+  }
+  if (error && error != std::errc::no_such_file_or_directory) {
+    YUL_LOG(2) << className << ": Can't check for orphan " << table.text() << " in " << directory
+               << ": " << error.message();
+  }
+  for (const auto& path : orphans) {
+    YUL_LOG(5) << className << ": Removing orphaned " << table.text() << " path=" << path;
+    fs::remove_all(path, error);
+    if (error) YUL_LOG(2) << className << ": Can't remove " << path << ": " << error.message();
+  }
+}
+
+}  // namespace kmx::data::files
+
+namespace kmx::data::avatar {
+
+std::string hashAvatar(const yul::crypto::KpCrypto& crypto, const std::string& image) {
+  if (image.empty()) return "";
+  try {
+    std::string digest;
+    crypto.sha1(image, digest);
+    std::uint32_t number = 0;
+    for (int i = 0; i < 4; ++i) number = number << 8 | static_cast<unsigned char>(digest[i]);
+    return std::to_string(static_cast<std::int32_t>(number));
+  } catch (const yul::crypto::crypto_error& e) {
+    YUL_LOG(2) << "kmx::data::avatar::hashAvatar: Can't compute hash: " << e.what();
+    return "";
+  }
+}
+
+bool isValidHash(std::string_view hash) {
+  const auto isAllowed = [](unsigned char c) {
+    return c < 0x80 && (std::isalnum(c) || c == '_' || c == '-');
+  };
+  return !hash.empty() && hash.size() <= 32 && std::all_of(hash.begin(), hash.end(), isAllowed);
+}
+
+}  // namespace kmx::data::avatar

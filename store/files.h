@@ -1,0 +1,37 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "runtime/os/permissions.h"
+#include "store/sql.h"
+
+namespace yul::crypto {
+class KpCrypto;
+}
+namespace kmx::db {
+class MasterDb;
+}
+
+// Folders of files that belong to records.
+namespace kmx::data::files {
+
+// Both throw std::filesystem::filesystem_error. The first accepts a folder that is there, and gives
+// it the mode; the second empties it.
+void createDirectory(const std::filesystem::path& path, const yul::os::Permissions& mode);
+void recreateDirectory(const std::filesystem::path& path, const yul::os::Permissions& mode);
+
+// Removes the entries whose names aren't ids that the column holds. Logs errors.
+void removeUnreferenced(db::MasterDb& db, db::Sql table, db::Sql column,
+                        const std::filesystem::path& directory, std::string_view exempt = {});
+
+}  // namespace kmx::data::files
+
+namespace kmx::data::avatar {
+
+// What names a picture; empty for none, and when it can't be computed.
+std::string hashAvatar(const yul::crypto::KpCrypto& crypto, const std::string& image);
+bool isValidHash(std::string_view hash);
+
+}  // namespace kmx::data::avatar

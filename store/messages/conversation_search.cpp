@@ -1,0 +1,80 @@
+#include "host/uri.h"
+#include "store/messages/conversation.h"
+#include "store/query.h"
+
+namespace kmx::data {
+
+using db::Query;
+using db::Sql;
+
+namespace {
+
+// Messages whose text the user still sees.
+constexpr Sql isReadable =
+    " T.Type in (0, 2) and T.EphemeralMetaDataId is null"
+    " and (T.RecallState is null or T.RecallState != 2) and not (T.Flags & 2)";
+
+// Rows of a conversation's URI id, a message's ordinal and a user's id.
+void search(MasterDb& db, const db::SqlText& sql, const std::string& text, std::uint32_t limit,
+            const SearchConsumer& consumer) {
+  struct Result {
+    std::string uriId;
+    std::optional<std::int64_t> ordinal, userId;
+  };
+  std::vector<Result> results;
+  {
+    Query rows(db, sql);
+    rows.bind("@pattern", "%" + yul::db::escapeLike(text) + "%").bind("@limit", limit);
+    while (rows.next()) {
+      auto& [uriId, ordinal, userId] = results.emplace_back();
+      rows >> uriId >> ordinal >> userId;
+    }
+  }
+  for (const auto& [uriId, ordinal, userId] : results) {
+    consumer(ConversationUri(uriId).text(),
+             ordinal ? std::optional(std::to_string(*ordinal)) : std::nullopt,
+             userId ? std::optional(UserUri(*userId).text()) : std::nullopt);
+  }
+}
+
+}  // namespace
+
+void searchDisplayName(MasterDb& db, const std::string& text, std::uint32_t limit,
+                       const SearchConsumer& consumer) {
+  search(db,
+         Sql("select C.UriId, (select max(T.Ordinal) from TextMessages T"
+             " where T.ParticipantId = P.ParticipantId and") +
+             isReadable +
+             "), U.UserId from Participants P"
+             " join Conversations C on C.ConversationId = P.ConversationId"
+             " join Users U on U.UserId = P.UserId left join Contacts K on K.UserId = U.UserId"
+             " where P.UserId != 0 and C.UriId is not null and not (C.Flags & 16)"
+             " and coalesce(nullif(K.Nickname, ''), nullif(U.DisplayName, ''), U.VanityPin, U.Pin)"
+             " like @pattern escape '\\'"
+             " order by P.State, C.MessageTimestamp desc limit @limit",
+         text, limit, consumer);
+}
+
+void searchSubject(MasterDb& db, const std::string& text, std::uint32_t limit,
+                   const SearchConsumer& consumer) {
+  search(db,
+         Sql("select C.UriId, null, null from Conversations C"
+             " where C.UriId is not null and not (C.Flags & 16)"
+             " and C.Subject like @pattern escape '\\'"
+             " order by C.MessageTimestamp desc limit @limit"),
+         text, limit, consumer);
+}
+
+void searchMessage(MasterDb& db, const std::string& text, std::uint32_t limit,
+                   const SearchConsumer& consumer) {
+  search(db,
+         Sql("select C.UriId, max(T.Ordinal), null from TextMessages T"
+             " join Conversations C on C.ConversationId = T.ConversationId"
+             " where C.UriId is not null and not (C.Flags & 16) and") +
+             isReadable +
+             " and T.Content like @pattern escape '\\'"
+             " group by T.ConversationId order by max(T.Timestamp) desc limit @limit",
+         text, limit, consumer);
+}
+
+}  // namespace kmx::data

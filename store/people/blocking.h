@@ -1,0 +1,60 @@
+#pragma once
+
+#include "store/record.h"
+
+namespace kmx::data {
+
+// What of a user the local user doesn't want to see or hear.
+struct UserBlockedItem {
+  struct Type {
+    YUL_IM_VALUES(std::int32_t, All, ContactInvitation, NowPlaying, RecentUpdateDisplayName,
+                  RecentUpdatePersonalMessage, RecentUpdateAvatar, RecentUpdateApp, IncomingMessage,
+                  OutgoingMessage);
+  };
+
+  UserBlockedItem(UserUri user, Type::type type, std::optional<AppUri> app = std::nullopt)
+      : user(std::move(user)), type(type), app(std::move(app)) {}
+  UserBlockedItem(const ListRequest& request, const JsonReader& element);  // must be stored
+
+  // Stores the item, or answers the one that exists. Adding and lifting a block of All or
+  // IncomingMessage also queues a BlockedUserRequest.
+  static UserBlockedItem add(MasterDb& db, const UserUri& user, Type::type type,
+                             const std::optional<AppUri>& app = std::nullopt);
+  static UserBlockedItem add(MasterDb& db, const JsonReader& element);
+  // Whether anything was removed; a user that nothing refers to any more goes too.
+  static bool remove(MasterDb& db, const UserUri& user, Type::type type,
+                     const std::optional<AppUri>& app,
+                     std::optional<UserUri>* removedUser = nullptr);
+  // Lifts what keeps a user from being a contact, and appends the items.
+  static void removeBlocks(MasterDb& db, const UserUri& user,
+                           std::vector<UserBlockedItem>& removed);
+
+  // A stored All matches every type.
+  static bool exists(MasterDb& db, const UserUri& user, Type::type type,
+                     std::optional<std::int64_t> pcid = std::nullopt);
+
+  static bool loadAllOfType(MasterDb& db, Type::type type, std::vector<UserBlockedItem>& items);
+  static bool loadAll(const ListRequest& request, std::vector<UserBlockedItem>& items);
+  static bool loadMatching(const ListRequest& request, std::vector<UserBlockedItem>& items);
+
+  void toJson(JsonWriter& element) const;
+
+  UserUri user;
+  Type::type type;
+  std::optional<AppUri> app;
+};
+
+// The queue of blocks and unblocks that the profile service has yet to hear.
+struct BlockedUserRequest {
+  static std::optional<BlockedUserRequest> loadOldest(MasterDb& db);
+  static void remove(MasterDb& db, std::int64_t id);
+  static void removeAll(MasterDb& db);
+
+  std::int64_t id = 0;
+  std::int64_t registrationId = 0;
+  std::optional<Pin> pin;
+  std::optional<std::string> displayName;
+  bool unblock = false;
+};
+
+}  // namespace kmx::data

@@ -1,0 +1,613 @@
+#include "store/people/contact.h"
+
+#include "protocol/packet.h"
+#include "runtime/json/reader.h"
+#include "runtime/json/writer.h"
+#include "runtime/log/log.h"
+#include "store/messages/user_key_exchange.h"
+#include "store/people/blocking.h"
+#include "store/people/category.h"
+#include "store/people/collateral_changes.h"
+#include "store/people/contact_list_request.h"
+#include "store/people/invitation.h"
+#include "store/query.h"
+
+namespace kmx::data {
+
+using db::Bytes;
+using db::Query;
+using db::Sql;
+using db::Update;
+
+namespace {
+
+constexpr std::string_view className = "kmx::data::Contact";
+
+std::string withId(const char* text, std::int64_t id) { return text + std::to_string(id) + ": "; }
+
+// The category, or the default one when it isn't known.
+std::int64_t knownCategory(MasterDb& db, std::optional<std::int64_t> id) {
+  if (id && Query(db, "select 1 from Categories where CategoryId = @id").bind("@id", *id).next()) {
+    return *id;
+  }
+  return Category::hasDefault(db) ? Category::loadDefault(db).id : id.value_or(0);
+}
+
+std::vector<std::int64_t> idsOf(MasterDb& db, Sql sql, std::int64_t owner) {
+  std::vector<std::int64_t> ids;
+  Query rows(db, sql);
+  rows.bind("@id", owner);
+  while (rows.next()) rows >> ids.emplace_back();
+  return ids;
+}
+
+}  // namespace
+
+Contact::Changes::Changes(const ContactWithPin& contact)
+    : contactId(*contact.user.contactId), userId(contact.user.id) {}
+
+void Contact::prv_load(MasterDb& db) {
+  Query row(db,
+            "select ContactId, CategoryId, ServerPin, RegistrationPassword, EncryptedEncryptionKey,"
+            " PersonalMessage, PersonalMessagePcid, PersonalMessageTimestamp, NowPlayingMessage,"
+            " NowPlayingMessageStartupCount, CurrentStatus, IsStatusBusy, PlatformVersion,"
+            " IsPlatformEnabled, IsBlockedByUser, IsUserBlocked, MediaUpdatesBlockedExpiry,"
+            " SentMediaUpdatesBlockedExpiry, Location, Timezone, AvatarHash, AvatarType,"
+            " AvatarState, SmallAvatarUrl, LargeAvatarUrl from Contacts where UserId = @id");
+  if (!row.bind("@id", user.id).next()) {
+    throw not_found("No contact found with UserId=" + std::to_string(user.id));
+  }
+  row >> id >> categoryId >> serverPin >> registrationPassword >>
+      yul::db::blob(encryptedEncryptionKey) >> personalMessage >> personalMessagePcid >>
+      personalMessageTimestamp >> nowPlayingMessage >> nowPlayingMessageStartupCount >>
+      currentStatus >> isStatusBusy >> platformVersion >> isPlatformEnabled >> blockedByUser >>
+      userBlocked >> mediaUpdatesBlockedExpiry >> sentMediaUpdatesBlockedExpiry >> location >>
+      timezone >> avatarHash >> avatarType >> avatarState >> smallAvatarUrl >> largeAvatarUrl;
+}
+
+Contact::Contact(MasterDb& db, const User& user) : user(db, user.id) { prv_load(db); }
+
+Contact::Contact(MasterDb& db, const UserUri& uri)
+    : user(uri.empty() ? throw not_found("Empty URI") : User(db, uri.value())) {
+  prv_load(db);
+}
+
+Contact Contact::byId(MasterDb& db, std::int64_t contactId) {
+  Query row(db, "select UserId from Contacts where ContactId = @id");
+  if (!row.bind("@id", contactId).next()) {
+    throw not_found("Contact not found by id=" + std::to_string(contactId));
+  }
+  std::int64_t userId;
+  row >> userId;
+  return Contact(db, UserUri(userId));
+}
+
+Contact Contact::byRegistrationId(MasterDb& db, std::int64_t registrationId) {
+  return Contact(db, User(db, {.regId = registrationId}, false));
+}
+
+Contact Contact::byPin(MasterDb& db, const Pin& pin) {
+  return Contact(db, User(db, {.pin = pin}, false));
+}
+
+Contact Contact::byAddress(MasterDb& db, const yul::yul_im::RecipientAddress& address) {
+  User::Fields fields{.regId = address.registrationId};
+  if (!address.pin.empty()) fields.pin = Pin(address.pin);
+  return Contact(db, User(db, fields, false));
+}
+
+// What a new contact is made of; what isn't given stays as it is in an existing one.
+struct Contact::Fields {
+  std::optional<std::string> serverPin = {};
+  std::optional<std::string> nickname = {};
+  const std::string& encryptedEncryptionKey;
+  const std::string& registrationPassword;
+  std::optional<std::int64_t> categoryId;
+};
+
+Contact Contact::prv_store(MasterDb& db, User&& user, const Fields& fields) {
+  if (user.id == 0) throw yul::db::db_error("Refusing to construct with UserId=0");
+  Contact contact(std::move(user));
+  contact.isNew = !contact.user.contactId;
+  YUL_LOG(5) << className
+             << (contact.isNew ? ": Adding new contact " : ": Updating existing contact ")
+             << contact.user;
+  const auto category = knownCategory(db, fields.categoryId);
+  if (contact.isNew) {
+    Query(db, "insert into Contacts (UserId, CategoryId) values (@userId, @categoryId)")
+        .bind("@userId", contact.user.id)
+        .bind("@categoryId", category)
+        .run();
+    UserBlockedItem::removeBlocks(db, contact.user.uri(),
+                                  contact.user.collateral().removedBlockedItems);
+  } else if (category != contact.user.details.categoryId) {
+    contact.user.collateral().movedContacts.push_back(
+        {contact.user.uri(), contact.user.details.categoryId, category});
+  }
+  if (fields.nickname && *fields.nickname != contact.user.nickname) {
+    contact.user.changes |= User::NicknameChanged;
+  }
+  Update(db, "Contacts")
+      .set("CategoryId", std::optional(category))
+      .set("ServerPin", fields.serverPin)
+      .set("Nickname", fields.nickname)
+      .set("EncryptedEncryptionKey", std::optional(Bytes{fields.encryptedEncryptionKey}))
+      .set("RegistrationPassword", std::optional(fields.registrationPassword))
+      .where("UserId", contact.user.id)
+      .run();
+  contact.user.loadContactFields(db);
+  contact.prv_load(db);
+  return contact;
+}
+
+Contact Contact::addOrUpdate(MasterDb& db, const yul::yul_im::RecipientAddress& address,
+                             const std::optional<std::string>& serverPin,
+                             std::optional<std::uint32_t> clientVersion,
+                             const std::optional<std::string>& displayName,
+                             const std::optional<std::string>& nickname,
+                             const std::string& encryptedEncryptionKey,
+                             const std::string& registrationPassword, std::int64_t categoryId) try {
+  yul::db::Transaction transaction(db.database(), true);
+  User::Fields fields{.regId = address.registrationId};
+  if (!address.pin.empty()) fields.pin = Pin(address.pin);
+  User user(db, fields, true);
+  if (user.id != 0) user.assignAddress(db, address);
+  user.update(db, {.displayName = displayName, .clientVersion = clientVersion});
+  Contact contact = prv_store(db, std::move(user),
+                              {.serverPin = serverPin,
+                               .nickname = nickname,
+                               .encryptedEncryptionKey = encryptedEncryptionKey,
+                               .registrationPassword = registrationPassword,
+                               .categoryId = categoryId});
+  transaction.commit();
+  return contact;
+} catch (const yul::db::db_critical_error&) {
+  throw;
+} catch (const yul::db::db_error& e) {
+  YUL_LOG(2) << className << ": Failed to add or update contact: " << e.what();
+  throw yul::db::db_error("Failed to add or update contact");
+}
+
+Contact Contact::addOrUpdate(MasterDb& db, const Invitation& invitation, const Pin& pin,
+                             const std::string& displayName,
+                             std::optional<std::uint32_t> clientVersion,
+                             std::optional<std::int64_t> regId,
+                             const std::string& encryptedEncryptionKey,
+                             const std::string& registrationPassword) {
+  yul::db::Transaction transaction(db.database(), true);
+  User user(db, invitation.user.id);
+  user.assignAddress(db, yul::yul_im::RecipientAddress(pin.text(), regId));
+  user.update(db, {.displayName = displayName, .clientVersion = clientVersion});
+  if (invitation.vanityPin) user.setVanityPin(db, *invitation.vanityPin);
+  Contact contact = prv_store(
+      db, std::move(user),
+      {.nickname = invitation.nickname.empty() ? std::nullopt : std::optional(invitation.nickname),
+       .encryptedEncryptionKey = encryptedEncryptionKey,
+       .registrationPassword = registrationPassword,
+       .categoryId = invitation.categoryId});
+
+  // What the user told while he was being invited.
+  Changes changes{ContactWithPin(contact.user)};
+  changes.personalMessage = invitation.personalMessage;
+  changes.personalMessagePcid = invitation.personalMessagePcid;
+  changes.currentStatus = invitation.statusMessage;
+  changes.isStatusBusy = invitation.isStatusBusy;
+  if (!update(db, changes)) throw yul::db::db_error("Failed to add or update contact");
+  contact.user.loadContactFields(db);
+  contact.prv_load(db);
+
+  if (contact.isNew) {
+    ContactListRequest::addAdd(db, contact.id, invitation.method);
+  } else {
+    ContactListRequest::addUpdate(db, contact.id);
+  }
+  transaction.commit();
+  return contact;
+}
+
+User Contact::remove(MasterDb& db, Contact&& contact, const RemoveOptions& options) {
+  yul::db::Transaction transaction(db.database(), true);
+  User user = std::move(contact.user);
+  auto& others = user.collateral();
+  YUL_LOG(5) << className << ": Removing contact id=" << contact.id << " of " << user;
+
+  if (options.queueRemove) ContactListRequest::addRemove(db, contact.id);
+
+  // What goes with the contact, so that the interface can be told.
+  others.removedUpdates =
+      idsOf(db, "select RecentUpdateId from RecentUpdates where ContactId = @id", contact.id);
+  others.changedUpdates =
+      idsOf(db,
+            "select L.RecentUpdateId from FeedsLikes L join RecentUpdates R"
+            " on R.RecentUpdateId = L.RecentUpdateId join Contacts C on C.UserId = L.UserId"
+            " where C.ContactId = @id and R.ContactId is not C.ContactId",
+            contact.id);
+  for (const auto id : idsOf(db,
+                             "select DownloadInvitationId from DownloadInvitations"
+                             " where UserId = @id and Incoming = 1",
+                             user.id)) {
+    others.removedDownloadInvitations.emplace_back(id);
+  }
+  for (const auto id : idsOf(db,
+                             "select ContactAppId from ContactApps where ContactId = @id"
+                             " and AppBoxVersion is not null",
+                             contact.id)) {
+    others.removedAppBoxes.emplace_back(protocol::ContactAppBoxUri(id));
+  }
+  for (const auto id : idsOf(db,
+                             "select I.ContactAppBoxItemId from ContactAppBoxItems I"
+                             " join ContactApps A on A.ContactAppId = I.ContactAppId"
+                             " where A.ContactId = @id",
+                             contact.id)) {
+    others.removedAppBoxItems.emplace_back(protocol::ContactAppBoxItemUri(id));
+  }
+  if (contact.blockedByUser) others.removedSdkIgnoredUsers.push_back(user.uri());
+
+  Query(db, "delete from FeedsLikes where UserId = @id").bind("@id", user.id).run();
+  Query(db, "delete from DownloadInvitations where UserId = @id and Incoming = 1")
+      .bind("@id", user.id)
+      .run();
+  others.removedInvitations = Invitation::removeAllOfUser(db, user.uri());
+  UserKeyExchange::removeForUser(db, user, others.removedKeyExchanges);
+  Query(db, "delete from Contacts where ContactId = @id").bind("@id", contact.id).run();
+
+  if (options.ignore) {
+    for (const auto type :
+         {UserBlockedItem::Type::ContactInvitation, UserBlockedItem::Type::IncomingMessage}) {
+      others.addedBlockedItems.push_back(UserBlockedItem::add(db, user.uri(), type));
+    }
+  }
+  if (user.pin) others.pinsAffected.insert(*user.pin);
+  if (options.recordCollateral) {
+    others.removedContacts.push_back({contact.categoryId, user.uri(), user.pin,
+                                      contact.encryptedEncryptionKey.empty()
+                                          ? std::nullopt
+                                          : std::optional(contact.encryptedEncryptionKey)});
+  } else if (user.removeIfUnreferenced(db)) {
+    others.removedUsers.push_back(user.uri());
+    if (user.pin && !options.keepPinMapping) others.removedPinToUsers.push_back(*user.pin);
+  }
+  if (!user.isRemoved) user.loadContactFields(db);
+  transaction.commit();
+  return user;
+}
+
+bool Contact::update(MasterDb& db, const Changes& changes) {
+  const std::string text = ": Error updating Contact with userId=" + std::to_string(changes.userId);
+  bool found = false;
+  return succeeds(className, text + ": ",
+                  [&] {
+                    yul::db::Transaction transaction(db.database(), true);
+                    Update update(db, "Contacts");
+                    update.set("PersonalMessage", changes.personalMessage)
+                        .set("PersonalMessageTimestamp", changes.personalMessageTimestamp)
+                        .set("NowPlayingMessage", changes.nowPlayingMessage)
+                        .set("NowPlayingMessageStartupCount", changes.nowPlayingMessageStartupCount)
+                        .set("CurrentStatus", changes.currentStatus)
+                        .set("IsStatusBusy", changes.isStatusBusy)
+                        .set("PlatformVersion", changes.platformVersion)
+                        .set("IsPlatformEnabled", changes.isPlatformEnabled)
+                        .set("CategoryId", changes.categoryId)
+                        .set("IsBlockedByUser", changes.isBlockedByUser)
+                        .set("IsUserBlocked", changes.isUserBlocked)
+                        .set("MediaUpdatesBlockedExpiry", changes.mediaUpdatesBlockedExpiry)
+                        .set("SentMediaUpdatesBlockedExpiry",
+                             changes.sentMediaUpdatesBlockedExpiry);
+                    if (changes.personalMessage) {
+                      update.set("PersonalMessagePcid", std::optional(changes.personalMessagePcid));
+                    }
+                    if (changes.setsLocationAndTimezone) {
+                      update.set("Location", std::optional(changes.location))
+                          .set("Timezone", std::optional(changes.timezone));
+                    }
+                    found = update.where("UserId", changes.userId).run() == 1;
+                    if (!found) {
+                      YUL_LOG(2) << className << text << "; contact not found";
+                      return;
+                    }
+                    if (changes.categoryId) ContactListRequest::addMove(db, changes.contactId);
+                    transaction.commit();
+                  }) &&
+         found;
+}
+
+bool Contact::setAvatar(MasterDb& db, std::int64_t contactId, const std::string& type,
+                        const std::string& hash, int state,
+                        const std::optional<std::string>& largeUrl) {
+  return succeeds(className, withId(": Error setting avatar for contact, id=", contactId), [&] {
+    if (Query(db,
+              "update Contacts set AvatarType = @type, AvatarHash = @hash,"
+              " AvatarState = @state, LargeAvatarUrl = @large, SmallAvatarUrl = null,"
+              " AvatarImage = x'' where ContactId = @id")
+            .bind("@type", type)
+            .bind("@hash", hash)
+            .bind("@state", state)
+            .bind("@large", largeUrl)
+            .bind("@id", contactId)
+            .run() != 1) {
+      throw not_found("contact not found");
+    }
+  });
+}
+
+bool Contact::markAvatarDirty(MasterDb& db, std::int64_t contactId, bool fromUser,
+                              const std::optional<std::string>& smallUrl,
+                              const std::optional<std::string>& largeUrl) {
+  bool changed = false;
+  succeeds(className, withId(": Error marking avatar as dirty for contact, id=", contactId), [&] {
+    changed = Query(db,
+                    "update Contacts set SmallAvatarUrl = @small, LargeAvatarUrl = @large,"
+                    " AvatarState = @state where ContactId = @id")
+                  .bind("@small", smallUrl)
+                  .bind("@large", smallUrl ? largeUrl : std::nullopt)
+                  .bind("@state", fromUser ? 2 : 1)
+                  .bind("@id", contactId)
+                  .run() == 1;
+  });
+  return changed;
+}
+
+bool Contact::setKeyExchangeRequest(MasterDb& db, std::int64_t contactId, std::uint32_t requestId,
+                                    const std::string& privateKey) {
+  return succeeds(
+      className, withId(": Error setting KeyExchangeRequest for contact, id=", contactId), [&] {
+        if (Query(db,
+                  "update Contacts set KeyExchangeRequestId = @requestId,"
+                  " KeyExchangeRequestPrivateKey = @privateKey where ContactId = @contactId")
+                .bind("@requestId", requestId)
+                .bind("@privateKey", Bytes{privateKey})
+                .bind("@contactId", contactId)
+                .run() != 1) {
+          throw not_found("contact not found");
+        }
+      });
+}
+
+bool Contact::loadKeyExchangeRequest(MasterDb& db, std::int64_t contactId,
+                                     std::optional<std::uint32_t>& requestId,
+                                     std::optional<std::string>& privateKey) {
+  return succeeds(
+      className, withId(": Error retrieving KeyExchangeRequest for contact, id=", contactId), [&] {
+        Query row(db,
+                  "select KeyExchangeRequestId, KeyExchangeRequestPrivateKey from Contacts"
+                  " where ContactId = @contactId");
+        if (!row.bind("@contactId", contactId).next()) throw not_found("contact not found");
+        row >> requestId >> yul::db::blob(privateKey);
+      });
+}
+
+bool Contact::clearKeyExchangeRequest(MasterDb& db, std::int64_t contactId) {
+  return succeeds(className,
+                  withId(": Error clearing KeyExchangeRequest for contact, id=", contactId), [&] {
+                    if (Query(db,
+                              "update Contacts set KeyExchangeRequestId = null,"
+                              " KeyExchangeRequestPrivateKey = null where ContactId = @contactId")
+                            .bind("@contactId", contactId)
+                            .run() != 1) {
+                      throw not_found("contact not found");
+                    }
+                  });
+}
+
+namespace {
+template <class T>
+bool setAndTell(MasterDb& db, std::int64_t contactId, Sql column, const T& value,
+                const char* error) {
+  return succeeds(className, withId(error, contactId), [&] {
+    yul::db::Transaction transaction(db.database(), true);
+    if (Update(db, "Contacts")
+            .set(column, std::optional(value))
+            .where("ContactId", contactId)
+            .run() != 1) {
+      throw not_found("contact not found");
+    }
+    ContactListRequest::addUpdate(db, contactId);
+    transaction.commit();
+  });
+}
+}  // namespace
+
+bool Contact::setEncryptedEncryptionKey(MasterDb& db, std::int64_t contactId,
+                                        const std::string& key) {
+  return setAndTell(db, contactId, "EncryptedEncryptionKey", Bytes{key},
+                    ": Error updating encryption key for contact, contactId=");
+}
+
+bool Contact::setRegistrationPassword(MasterDb& db, std::int64_t contactId,
+                                      const std::string& password) {
+  return setAndTell(db, contactId, "RegistrationPassword", password,
+                    ": Error updating registration password for contact, contactId=");
+}
+
+bool Contact::hasNoPendingAdd(MasterDb& db, std::int64_t contactId) {
+  return !Query(db, "select 1 from ContactListRequests where ContactId = @id and Type = @add")
+              .bind("@id", contactId)
+              .bind("@add", ContactListRequest::Type::Add)
+              .next();
+}
+
+bool Contact::isBlockedByUser(MasterDb& db, std::int64_t userId) {
+  Query row(db, "select IsBlockedByUser from Contacts where UserId = @id");
+  if (!row.bind("@id", userId).next()) {
+    throw not_found("No contact found with UserId=" + std::to_string(userId));
+  }
+  bool blocked;
+  row >> blocked;
+  return blocked;
+}
+
+bool Contact::existsWithRegistrationId(MasterDb& db, std::int64_t registrationId) {
+  return Query(db,
+               "select 1 from Users U join Contacts C on C.UserId = U.UserId"
+               " where U.RegIdIdent = @id")
+      .bind("@id", registrationId)
+      .next();
+}
+
+bool Contact::existsWithEcoId(MasterDb& db, const std::string& ecoId) {
+  return Query(db,
+               "select 1 from Users U join Contacts C on C.UserId = U.UserId"
+               " where U.QaidEcoIdIdent = @id")
+      .bind("@id", ecoId)
+      .next();
+}
+
+bool Contact::prv_loadWhere(MasterDb& db, const db::SqlText& condition,
+                            std::vector<Contact>& contacts) {
+  contacts.clear();
+  return succeeds(className, ": Error retrieving contacts: ", [&] {
+    Query rows(
+        db, Sql("select C.UserId from Contacts C join Users U on U.UserId = C.UserId") + condition);
+    while (rows.next()) {
+      std::int64_t userId;
+      rows >> userId;
+      contacts.push_back(Contact(db, UserUri(userId)));
+    }
+  });
+}
+
+bool Contact::loadAll(MasterDb& db, std::vector<Contact>& contacts) {
+  return prv_loadWhere(db, Sql(""), contacts);
+}
+
+bool Contact::loadDirtyAvatars(MasterDb& db, std::vector<Contact>& contacts,
+                               std::optional<std::uint32_t> limit) {
+  const bool loaded =
+      prv_loadWhere(db, Sql(" where C.AvatarState != 0 and U.RegIdIdent is not null"), contacts);
+  if (limit && contacts.size() > *limit) contacts.erase(contacts.begin() + *limit, contacts.end());
+  return loaded;
+}
+
+bool Contact::loadAllUsers(MasterDb& db, std::vector<User>& users) {
+  users.clear();
+  return succeeds(className, ": Error retrieving all contact users: ", [&] {
+    Query rows(db, "select UserId from Contacts");
+    while (rows.next()) {
+      std::int64_t userId;
+      rows >> userId;
+      users.emplace_back(db, userId);
+    }
+  });
+}
+
+bool Contact::loadAllIds(MasterDb& db, std::set<std::int64_t>& contactIds) {
+  contactIds.clear();
+  return succeeds(className, "::loadAllIds: Error retrieving contacts ids: ", [&] {
+    Query rows(db, "select ContactId from Contacts");
+    while (rows.next()) {
+      std::int64_t id;
+      rows >> id;
+      contactIds.insert(id);
+    }
+  });
+}
+
+namespace {
+bool readAddresses(Query& rows, std::vector<yul::yul_im::RecipientAddress>& addresses) {
+  while (rows.next()) {
+    Pin pin;
+    std::optional<std::int64_t> regId;
+    rows >> pin >> regId;
+    addresses.emplace_back(pin.text(), regId);
+  }
+  return true;
+}
+}  // namespace
+
+bool Contact::loadAddresses(MasterDb& db, std::vector<yul::yul_im::RecipientAddress>& addresses,
+                            bool onlyNotMediaBlocked) {
+  addresses.clear();
+  return succeeds(className, ": Error retrieving contact addresses: ", [&] {
+    Query rows(db,
+               "select U.Pin, U.RegIdIdent from Users U join Contacts C on C.UserId = U.UserId"
+               " where U.Pin is not null and (not @onlyNotMediaBlocked"
+               " or C.MediaUpdatesBlockedExpiry is null or C.MediaUpdatesBlockedExpiry < @now)");
+    readAddresses(rows.bind("@onlyNotMediaBlocked", onlyNotMediaBlocked).bind("@now", now()),
+                  addresses);
+  });
+}
+
+bool Contact::loadAddressesByClientVersion(MasterDb& db,
+                                           std::vector<yul::yul_im::RecipientAddress>& addresses,
+                                           std::uint32_t minimum,
+                                           std::optional<std::uint32_t> maximum) {
+  addresses.clear();
+  return succeeds(className, ": Error retrieving contact addresses by client version: ", [&] {
+    Query rows(db,
+               "select U.Pin, U.RegIdIdent from Users U join Contacts C on C.UserId = U.UserId"
+               " where U.Pin is not null and U.ClientVersion >= @minimum"
+               " and (@maximum is null or U.ClientVersion <= @maximum)");
+    readAddresses(rows.bind("@minimum", minimum).bind("@maximum", maximum), addresses);
+  });
+}
+
+std::ostream& operator<<(std::ostream& out, const Contact& contact) {
+  out << "[id=" << contact.id << " userId=" << contact.user.id << " address=";
+  if (contact.user.regId) out << *contact.user.regId << '/';
+  if (contact.user.pin) out << *contact.user.pin;
+  return out << ']';
+}
+
+namespace {
+
+// The user URI of the contact that an element names, among those that a list holds.
+UserUri contactUri(const ListRequest& request, const JsonReader& element, Sql condition,
+                   const char* missing) {
+  const auto id = idMember(element);
+  Query row(request.db, Sql("select UserId from Contacts where ContactId = @id") + condition);
+  if (!row.bind("@id", id).next()) throw not_found(missing + std::to_string(id));
+  std::int64_t userId;
+  row >> userId;
+  return UserUri(userId);
+}
+
+template <class T>
+bool loadUris(const ListRequest& request, Sql condition, std::vector<T>& contacts) {
+  contacts.clear();
+  return succeeds(className, ": Error retrieving contacts: ", [&] {
+    Query rows(request.db, Sql("select UserId from Contacts") + condition);
+    while (rows.next()) {
+      std::int64_t userId;
+      rows >> userId;
+      contacts.emplace_back(UserUri(userId));
+    }
+  });
+}
+
+}  // namespace
+
+ContactUri::ContactUri(const ListRequest& request, const JsonReader& element)
+    : uri(contactUri(request, element, "", "No Contact found with id=")) {}
+
+bool ContactUri::loadAll(const ListRequest& request, std::vector<ContactUri>& contacts) {
+  return loadUris(request, "", contacts);
+}
+
+void ContactUri::toJson(JsonWriter& element) const { element.add("uri", uri.text()); }
+
+PlatfromDisabledUser::PlatfromDisabledUser(const ListRequest& request, const JsonReader& element)
+    : ContactUri(contactUri(request, element, " and IsPlatformEnabled = 0",
+                            "No Disabled User found with id=")) {}
+
+bool PlatfromDisabledUser::loadAll(const ListRequest& request,
+                                   std::vector<PlatfromDisabledUser>& contacts) {
+  return loadUris(request, " where IsPlatformEnabled = 0", contacts);
+}
+
+SdkIgnoredUser::SdkIgnoredUser(MasterDb& db, std::int64_t userId) : ContactUri(UserUri(userId)) {
+  if (Query(db, "update Contacts set IsBlockedByUser = 1 where UserId = @id")
+          .bind("@id", userId)
+          .run() != 1) {
+    throw not_found("No contact found with UserId=" + std::to_string(userId));
+  }
+}
+
+SdkIgnoredUser::SdkIgnoredUser(const ListRequest& request, const JsonReader& element)
+    : ContactUri(contactUri(request, element, " and IsBlockedByUser = 1",
+                            "No Ignored User found with id=")) {}
+
+bool SdkIgnoredUser::loadAll(const ListRequest& request, std::vector<SdkIgnoredUser>& contacts) {
+  return loadUris(request, " where IsBlockedByUser = 1", contacts);
+}
+
+}  // namespace kmx::data

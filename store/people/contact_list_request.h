@@ -1,0 +1,58 @@
+#pragma once
+
+#include "store/record.h"
+
+namespace kmx::data {
+
+// The queue of changes to the contact list that the server has yet to hear, oldest first.
+struct ContactListRequest {
+  struct Type {
+    YUL_IM_VALUES(std::int32_t, Add, Update, Move, Remove, RemoveOnce, Restore, Version,
+                  TransactionLog);
+  };
+
+  // These belong to the change itself and throw outside a transaction.
+  static void addAdd(MasterDb& db, std::int64_t contactId,
+                     std::optional<std::int32_t> inviteMethod = std::nullopt);
+  static void addUpdate(MasterDb& db, std::int64_t contactId,
+                        std::optional<std::int64_t> oldRegistrationId = std::nullopt);
+  static void addMove(MasterDb& db, std::int64_t contactId);
+  static void addRemove(MasterDb& db, std::int64_t contactId);  // not while its Add is queued
+
+  static void addCategoryRequest(MasterDb& db, std::int64_t categoryId, Type::type type);
+  static void addRemoveOnce(MasterDb& db, const std::string& serverPin,
+                            std::optional<std::int64_t> registrationId, std::uint32_t categoryId);
+
+  // These go to the head of the queue and start it anew.
+  static bool addPriority(MasterDb& db, Type::type type, std::optional<std::uint32_t> version);
+  static bool addRestore(MasterDb& db) { return addPriority(db, Type::Restore, std::nullopt); }
+  static bool addTransactionLog(MasterDb& db, std::uint32_t version) {
+    return addPriority(db, Type::TransactionLog, version);
+  }
+
+  // The head of the queue, if it still has to be sent, or if its answer is awaited.
+  static std::optional<ContactListRequest> loadNextUnsent(MasterDb& db);
+  static std::optional<ContactListRequest> loadNextSent(MasterDb& db);
+
+  static void setRequestId(MasterDb& db, std::int64_t id, std::uint32_t requestId);
+  static void clearRequestId(MasterDb& db, std::uint32_t requestId);
+  static void removeById(MasterDb& db, std::int64_t id);
+  static bool removeByRequestId(MasterDb& db, std::uint32_t requestId);
+  static void removeForContact(MasterDb& db, const Pin& pin, std::int64_t contactId);
+
+  std::int64_t id = 0;
+  std::optional<std::int64_t> contactId;
+  Type::type type = Type::Add;
+  std::optional<std::string> pin;
+  std::optional<std::string> serverPin;
+  std::optional<std::int64_t> registrationId;
+  std::optional<std::int64_t> oldRegistrationId;
+  std::optional<std::int64_t> categoryId;
+  std::optional<std::uint32_t> requestId;
+  std::optional<std::uint32_t> version;
+  std::optional<std::int32_t> inviteMethod;
+};
+
+std::ostream& operator<<(std::ostream& out, const ContactListRequest& request);
+
+}  // namespace kmx::data

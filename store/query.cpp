@@ -1,0 +1,83 @@
+#include "store/query.h"
+
+#include "runtime/db/errors.h"
+
+namespace kmx::db {
+
+namespace {
+constexpr std::size_t maxIdle = 100;  // enough for what runs with every message
+}
+
+std::unique_ptr<yul::db::Statement> StatementCache::take(std::string_view sql) {
+  const auto found = bySql_.find(sql);
+  if (found == bySql_.end()) {
+    return std::make_unique<yul::db::Statement>(database_, std::string(sql));
+  }
+  auto statement = std::move(*found->second);
+  idle_.erase(found->second);
+  bySql_.erase(found);
+  return statement;
+}
+
+void StatementCache::giveBack(std::unique_ptr<yul::db::Statement> statement) noexcept try {
+  const std::string_view sql = statement->sql();
+  if (bySql_.contains(sql)) return;  // runs were nested; one is enough
+  idle_.push_front(std::move(statement));
+  bySql_.emplace(sql, idle_.begin());
+  if (idle_.size() > maxIdle) {
+    bySql_.erase(idle_.back()->sql());
+    idle_.pop_back();
+  }
+} catch (const std::bad_alloc&) {
+  // It will be prepared again.
+}
+
+Query::Query(std::string_view sql, MasterDb& db)
+    : statements_(db.statements()), statement_(statements_.take(sql)) {
+  executor_.emplace(*statement_);
+}
+
+Query::~Query() {
+  executor_.reset();
+  statements_.giveBack(std::move(statement_));
+}
+
+std::int64_t Query::run() {
+  executor_->run();
+  return executor_->changes();
+}
+
+bool Query::next() {
+  if (executor_->nextRow()) return true;
+  executor_->expectDone();  // an error ends the rows, too
+  return false;
+}
+
+std::int64_t Update::run() {
+  SqlText sql = Sql("select count(*) from ") + table_;
+  if (!empty()) {
+    sql = Sql("update ") + table_;
+    for (const auto& column : columns_) {
+      sql += &column == &columns_.front() ? Sql(" set ") : Sql(", ");
+      sql += column.name;
+      sql += " = @";
+      sql += column.name;
+    }
+  }
+  for (const auto& condition : conditions_) {
+    sql += &condition == &conditions_.front() ? Sql(" where ") : Sql(" and ");
+    sql += condition.name;
+    sql += " = @where";
+    sql += condition.name;
+  }
+
+  Query query(db_, sql);
+  const auto bind = [&](const char* prefix, const Column& column) {
+    column.bind(query, (prefix + std::string(column.name.text())).c_str());
+  };
+  for (const auto& column : columns_) bind("@", column);
+  for (const auto& condition : conditions_) bind("@where", condition);
+  return empty() ? query.value<std::int64_t>() : query.run();
+}
+
+}  // namespace kmx::db
