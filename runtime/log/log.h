@@ -25,8 +25,8 @@ inline bool passes(int level) { return threshold.load(std::memory_order_relaxed)
 void setThreshold(int level);
 
 // One line that is being built; its end hands the text to the sink, without one trailing line feed,
-// and leaves errno as it was.
-// Takes whatever prints itself to a std::ostream; paths appear as yul::os::quotedPath gives them.
+// and leaves errno as it was. Takes whatever prints itself to a std::ostream; paths appear as
+// yul::os::quotedPath gives them.
 class Line {
  public:
   explicit Line(int level);
@@ -35,6 +35,7 @@ class Line {
   Line& operator=(const Line&) = delete;
 
   Line& operator<<(const char* text);
+  Line& operator<<(char* text) { return *this << static_cast<const char*>(text); }
   Line& operator<<(std::string_view text);
   Line& operator<<(const std::string& text) { return *this << std::string_view(text); }
 

@@ -157,3 +157,14 @@ TEST_F(MainTest, StopsOnSignalsWhenAsked) {
           HasSubstr("[5] yul::main::Main: Taking no action on received signal=13 (Broken pipe)\n"),
           HasSubstr("[4] [SHUTDOWN] example 1.2.3.4: Shutting down on signal=15 (Terminated)\n")));
 }
+
+TEST_F(MainTest, AFileIsReadOnlyWhenItIsNamedAndWanted) {
+  ASSERT_TRUE(yul::string::writeFile(main.defaultConfigFile, "http.max=8\n", 0600));
+  const auto read = [&](const std::string& file, bool readFile) {
+    const Config config(0, nullptr, {}, main.configFileOptions, {}, file, readFile);
+    return config.getOptional<std::uint32_t>("http.max");
+  };
+  EXPECT_EQ(read(main.defaultConfigFile, true), 8u);
+  EXPECT_EQ(read(main.defaultConfigFile, false), 3u);
+  EXPECT_EQ(read("", true), std::nullopt);  // not even the default
+}
