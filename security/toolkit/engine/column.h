@@ -28,27 +28,27 @@ class Column {
  public:
   void add(Limb a, Limb b) {
     const LimbProduct product = static_cast<LimbProduct>(a) * b;
-    sum_ += product;
-    over_ += sum_ < product;
+    low_ += static_cast<Limb>(product);
+    high_ += product >> limbBits;
   }
   // a[0] * b[0] + a[1] * b[-1] + a[2] * b[-2] …
   void add(uint32_t count, const Limb* a, const Limb* b) {
+#pragma GCC unroll 4
     for (uint32_t i = 0; i < count; ++i) add(a[i], *(b - i));
   }
 
-  Limb low() const { return static_cast<Limb>(sum_); }
+  Limb low() const { return static_cast<Limb>(low_); }
 
   // Returns this column's limb and goes on to the next column.
   Limb next() {
     const Limb limb = low();
-    sum_ = sum_ >> limbBits | static_cast<LimbProduct>(over_) << limbBits;
-    over_ = 0;
+    low_ = (low_ >> limbBits) + high_;
+    high_ = 0;
     return limb;
   }
 
  private:
-  LimbProduct sum_ = 0;
-  Limb over_ = 0;
+  LimbProduct low_ = 0, high_ = 0;  // sums of the products' lower and upper limbs
 };
 
 }  // namespace qe

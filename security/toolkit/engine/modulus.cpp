@@ -54,21 +54,19 @@ Limb addProduct(uint32_t n, const Limb* a, Limb w, Limb* r) {
   return static_cast<Limb>(sum >> limbBits);
 }
 
-// r = a - (b where the mask's bits are set); returns the borrow. Without r, only that.
-Limb subtract(uint32_t n, const Limb* a, const Limb* b, Limb mask, Limb* r) {
-  Limb borrow = 0;
-  for (uint32_t i = 0; i < n; ++i) {
-    const LimbProduct difference = static_cast<LimbProduct>(a[i]) - (b[i] & mask) - borrow;
-    if (r) r[i] = static_cast<Limb>(difference);
-    borrow = static_cast<Limb>(difference >> limbBits) & 1;
-  }
-  return borrow;
+// a - b for one limb, with the borrow in and out.
+Limb subtract(Limb a, Limb b, Limb& borrow) {
+  const LimbProduct difference = static_cast<LimbProduct>(a) - b - borrow;
+  borrow = static_cast<Limb>(difference >> limbBits) & 1;
+  return static_cast<Limb>(difference);
 }
 
 // Subtracts m from x, which has `top` above its n limbs, unless x is the smaller.
 void subtractOnce(uint32_t n, Limb top, const Limb* m, Limb* x) {
-  const Limb smaller = subtract(n, x, m, ~Limb{0}, nullptr) & ~top;
-  subtract(n, x, m, smaller - 1, x);
+  Limb smaller = 0, borrow = 0;
+  for (uint32_t i = 0; i < n; ++i) subtract(x[i], m[i], smaller);
+  const Limb mask = (smaller & ~top) - 1;
+  for (uint32_t i = 0; i < n; ++i) x[i] = subtract(x[i], m[i] & mask, borrow);
 }
 
 // x = 2x mod m
@@ -258,17 +256,18 @@ uint32_t qe_ZModExpo(const qe_ZMod* context, uint32_t nb, const uint32_t* base, 
   const Multiplier multiplier(*context, work);
 
   toLimbs(nb, base, baseLimbs, x);
-  reduce(*context, baseLimbs, x, work);
+  if (!context->inverse || limbsFor(nb) > n) reduce(*context, baseLimbs, x, work);
   multiplier.enter(x);
-  power[0] = 1;
-  multiplier.enter(power);
-  if (ne == 1) {
-    for (int bit = std::bit_width(*e) - 1; bit >= 0; --bit) {
+  if (ne == 1 && *e) {
+    std::copy_n(x, n, power);
+    for (int bit = std::bit_width(*e) - 2; bit >= 0; --bit) {
       multiplier.multiply(power, power, power);
       if (*e >> bit & 1) multiplier.multiply(power, x, power);
       report(progress);
     }
   } else {
+    power[0] = 1;
+    multiplier.enter(power);
     std::copy_n(power, n, table);
     for (uint32_t i = 1; i < tableSize; ++i) {
       multiplier.multiply(table + (i - 1) * n, x, table + i * n);
