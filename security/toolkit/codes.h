@@ -46,6 +46,23 @@ enum Code : uint32_t {
   kdfUnsupported = 0x306F,
   kdfNistMissing = 0x3090,
 
+  // DER.
+  noDerElement = 0x5003,
+  nullDerContext = 0x5005,
+  notRsaKey = 0x5012,
+  derTagTooLarge = 0x5106,
+  derTruncated = 0x5107,
+  derLengthTooLarge = 0x5108,
+  emptyOid = 0x5110,
+  oidTooLong = 0x5114,
+  strayEndMark = 0x5118,
+  wrongDerStructure = 0x511B,
+  indefinitePrimitive = 0x511E,
+  childOutsideParent = 0x511F,
+  derNestedTooDeep = 0x5120,
+  derSiblingTruncated = 0x5122,
+  missingEndMark = 0xFFFF,
+
   // Arguments.
   nullParams = 0xE101,
   nullParamsHandle = 0xE102,
