@@ -98,8 +98,8 @@ class Scratch {
  public:
   Scratch(uint32_t count, Context* ctx) : ctx_(ctx) {
     if (count > UINT32_MAX / sizeof(T)) return;
-    size_ = static_cast<uint32_t>(count * sizeof(T));
-    data_ = static_cast<T*>(qe_CtxAlloc(size_ ? size_ : 1, ctx));
+    size_ = count ? static_cast<uint32_t>(count * sizeof(T)) : 1;  // not every hook allocates 0
+    data_ = static_cast<T*>(qe_CtxAlloc(size_, ctx));
     if (data_) qe_CtxMemSet(data_, 0, size_, ctx);
   }
   ~Scratch() {

@@ -79,7 +79,7 @@ void add(u8* sum, const u8* addend, u32 carry) {
 // The seed as a 160-bit number.
 void align(u32 seedLength, const u8* seed, u8* number) {
   std::memset(number, 0, blockLength - seedLength);
-  std::memcpy(number + blockLength - seedLength, seed, seedLength);
+  std::copy_n(seed, seedLength, number + blockLength - seedLength);
 }
 
 u32 generate(RngState* object, u32 seedLength, const u8* seed, u32 length, u8* output,
