@@ -1,7 +1,6 @@
 #include "runtime/json/cursor.h"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <charconv>
 #include <cstdint>
@@ -14,17 +13,6 @@
 namespace yul::json::parser {
 
 namespace {
-
-enum CharClass : uint8_t { Plain, Space, Punctuation };
-
-constexpr auto charClasses = [] {
-  std::array<CharClass, 256> classes{};
-  for (char c : {' ', '\t', '\n', '\v', '\f', '\r'}) classes[c] = Space;
-  for (char c : {'"', '[', ']', '{', '}', ',', ':'}) classes[c] = Punctuation;
-  return classes;
-}();
-
-CharClass classOf(char c) { return charClasses[static_cast<unsigned char>(c)]; }
 
 // The next quotation mark or backslash, or the end; looks at eight bytes at a time.
 const char* findSpecial(const char* text, const char* end) {
@@ -87,10 +75,6 @@ const char* unescape(const char* text, const char* end, std::string& output) {
 
 }  // namespace
 
-void Cursor::skipSpace() {
-  while (current != end && classOf(*current) == Space) ++current;
-}
-
 void Cursor::expect(char c) {
   requireMore();
   if (*current != c) fail(std::string("expected '") + c + "'");
@@ -119,23 +103,21 @@ std::string_view Cursor::readString(std::string& unescaped) {
   if (text == end) {
     Cursor atEnd = *this;
     atEnd.current = end;
-    atEnd.requireMore();
+    atEnd.failIncomplete("premature end of input", current);
   }
   unescaped.append(plain, text);
   current = text + 1;
   return std::string_view(unescaped).substr(start);
 }
 
-std::string_view Cursor::token() const {
-  return {current, std::find_if(current, end, [](char c) { return classOf(c) != Plain; })};
-}
+std::string_view Cursor::token() const { return {current, std::find_if(current, end, endsToken)}; }
 
 void Cursor::fail(const std::string& message) const {
   throw invalid_json(message + prv_position());
 }
 
-void Cursor::failIncomplete(const std::string& message) const {
-  throw incomplete_json(message + prv_position(), offset());
+void Cursor::failIncomplete(const std::string& message, const char* resume) const {
+  throw incomplete_json(message + prv_position(), resume);
 }
 
 std::string Cursor::prv_position() const {

@@ -44,7 +44,7 @@ null_value::null_value(const std::string& path)
 invalid_json::invalid_json(const std::string& text)
     : std::runtime_error(named("invalid_json", text)) {}
 
-incomplete_json::incomplete_json(const std::string& text, std::size_t resume)
+incomplete_json::incomplete_json(const std::string& text, const char* resume)
     : std::runtime_error(named("incomplete_json", text)), invalid_json(text), resume_(resume) {}
 
 }  // namespace yul::json::parser

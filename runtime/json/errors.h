@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstddef>
 #include <stdexcept>
 #include <string>
 
@@ -61,12 +60,15 @@ class invalid_json : public virtual exception {
 // The text ended too early.
 class incomplete_json : public virtual invalid_json {
  public:
-  incomplete_json(const std::string& text, std::size_t resume);
-  // The offset at which to start again when more text has arrived.
-  std::size_t resume() const { return resume_; }
+  incomplete_json(const std::string& text, const char* resume);
+
+  // Where in the text to start again when more of it has arrived; null when that can't help, as for
+  // the number in [1.,2].
+  const char* resume() const { return resume_; }
+  void setResume(const char* position) { resume_ = position; }
 
  private:
-  std::size_t resume_;
+  const char* resume_;
 };
 
 }  // namespace yul::json::parser

@@ -126,6 +126,10 @@ TEST(JsonReader, FindsMembersAndElements) {
   const Array list = object.get("list").asArray();
   EXPECT_EQ(list.at(1).asArray().at(0).asUint32(), 2u);
   EXPECT_EQ(list.size(), 3u);
+  const Array nested(R"([0,[1,{"a":[2,2]},[3]],{"b":4},"5",[],[[[6]]]])");
+  std::string elements;
+  for (std::size_t i = 0; i < nested.size(); ++i) nested.at(i).write(elements += ' ');
+  EXPECT_EQ(elements, R"( 0 [1,{"a":[2,2]},[3]] {"b":4} "5" [] [[[6]]])");
 
   EXPECT_EQ(object.getOptionalString("absent"), std::nullopt);
   EXPECT_THROW(object.getOptionalString("null"), null_value);

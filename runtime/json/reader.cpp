@@ -36,7 +36,6 @@ std::ostream& operator<<(std::ostream& out, Kind::type kind) {
 
 // Places
 
-Place::Place(const Tree* tree) noexcept : Place(tree, tree->top()) {}
 Place::Place(const Tree* tree, uint32_t cell) noexcept : tree_(tree), cell_(cell) {
   ++tree_->users;
 }
@@ -49,8 +48,7 @@ Place::~Place() {
 std::string Place::path() const { return tree_->path(cell_); }
 
 void Place::write(std::string& output) const {
-  const Cell& cell = (*tree_)[cell_];
-  switch (cell.type) {
+  switch ((*tree_)[cell_].type) {
     case Cell::Object: {
       json::Object writer(output);
       for (const auto& [key, value] : parser::Object(tree_, cell_)) writer.add(key, value);
@@ -62,10 +60,10 @@ void Place::write(std::string& output) const {
       break;
     }
     case Cell::String:
-      writeValue(output, tree_->text(cell));
+      writeValue(output, tree_->text(cell_));
       break;
     default:
-      output += tree_->text(cell);
+      output += tree_->text(cell_);
   }
 }
 
@@ -80,7 +78,7 @@ std::ostream& operator<<(std::ostream& out, const Place& place) {
 Value::Value(std::string_view text) : Value(parse(text).asValue()) {}
 
 Kind::type Value::kind() const { return static_cast<Kind::type>((*tree_)[cell_].type); }
-std::string_view Value::text() const { return tree_->text((*tree_)[cell_]); }
+std::string_view Value::text() const { return tree_->text(cell_); }
 
 void Value::prv_expect(Kind::type expected) const {
   if (kind() == expected) return;
@@ -189,14 +187,18 @@ Array Node::asArray() const {
 
 Node parse(std::string_view text) { return Node(readDocument(text)); }
 
-// Objects
+// Objects and arrays
+
+uint32_t nextCell(const Tree& tree, uint32_t cell) { return tree.next(cell); }
+
+Object::Member::Member(const Tree* tree, uint32_t cell)
+    : key(tree->text(cell)), value(tree, cell + 1) {}
 
 Object::Object(std::string_view text) : Object(readDocument(text, "{")) {}
 
 std::optional<Node> Object::find(std::string_view key) const {
-  const Cell& object = (*tree_)[cell_];
-  for (uint32_t cell = object.start; cell != object.start + object.size; cell += 2) {
-    if (tree_->text((*tree_)[cell]) == key) return Node(tree_, cell + 1);
+  for (uint32_t cell = cell_ + 1; cell != tree_->next(cell_); cell = tree_->next(cell + 1)) {
+    if (tree_->text(cell) == key) return Node(tree_, cell + 1);
   }
   return {};
 }
@@ -206,30 +208,19 @@ Node Object::get(std::string_view key) const {
   throw no_such_key(path() + "[\"" + std::string(key) + "\"]");
 }
 
-std::size_t Object::size() const { return (*tree_)[cell_].size / 2; }
-Iterator<Object::Member, 2> Object::begin() const { return {tree_, (*tree_)[cell_].start}; }
-Iterator<Object::Member, 2> Object::end() const {
-  const Cell& cell = (*tree_)[cell_];
-  return {tree_, cell.start + cell.size};
-}
-
-Object::Member::Member(const Tree* tree, uint32_t cell)
-    : key(tree->text((*tree)[cell])), value(tree, cell + 1) {}
-
-// Arrays
+std::size_t Object::size() const { return (*tree_)[cell_].size; }
+Iterator<Object::Member, 1> Object::begin() const { return {tree_, cell_ + 1}; }
+Iterator<Object::Member, 1> Object::end() const { return {tree_, tree_->next(cell_)}; }
 
 Array::Array(std::string_view text) : Array(readDocument(text, "[")) {}
 
 Node Array::at(std::size_t index) const {
-  if (index < size()) return Node(tree_, static_cast<uint32_t>((*tree_)[cell_].start + index));
+  if (index < size()) return Node(tree_, tree_->element(cell_, static_cast<uint32_t>(index)));
   throw no_such_index(path() + "[" + std::to_string(index) + "]");
 }
 
 std::size_t Array::size() const { return (*tree_)[cell_].size; }
-Iterator<Node, 1> Array::begin() const { return {tree_, (*tree_)[cell_].start}; }
-Iterator<Node, 1> Array::end() const {
-  const Cell& cell = (*tree_)[cell_];
-  return {tree_, cell.start + cell.size};
-}
+Iterator<Node, 0> Array::begin() const { return {tree_, cell_ + 1}; }
+Iterator<Node, 0> Array::end() const { return {tree_, tree_->next(cell_)}; }
 
 }  // namespace yul::json::parser

@@ -36,8 +36,7 @@ class Tree;
 // A value's place in its document.
 class Place {
  public:
-  explicit Place(const Tree* tree) noexcept;  // its top
-  Place(const Tree* tree, uint32_t cell) noexcept;
+  explicit Place(const Tree* tree, uint32_t cell = 0) noexcept;
   Place(const Place& other) noexcept;
   Place& operator=(Place other) noexcept {
     std::swap(tree_, other.tree_);
@@ -57,17 +56,20 @@ class Place {
 };
 std::ostream& operator<<(std::ostream& out, const Place& place);
 
-// Goes over the members or elements of a document that lives longer.
-template <class Item, uint32_t step>
+// The cell behind a value and all that is inside.
+uint32_t nextCell(const Tree& tree, uint32_t cell);
+
+// Goes over the members or elements of a document that lives longer; a member begins with its key.
+template <class Item, uint32_t keys>
 class Iterator {
  public:
   using value_type = Item;
   using difference_type = std::ptrdiff_t;
 
   Iterator(const Tree* tree, uint32_t cell) : tree_(tree), cell_(cell) {}
-  Item operator*() const { return {tree_, cell_}; }
+  Item operator*() const { return Item(tree_, cell_); }
   Iterator& operator++() {
-    cell_ += step;
+    cell_ = nextCell(*tree_, cell_ + keys);
     return *this;
   }
   void operator++(int) { ++*this; }
@@ -202,8 +204,8 @@ class Object : public Place {
     std::string_view key;
     Node value;
   };
-  Iterator<Member, 2> begin() const;
-  Iterator<Member, 2> end() const;
+  Iterator<Member, 1> begin() const;
+  Iterator<Member, 1> end() const;
   std::size_t size() const;
 };
 
@@ -215,8 +217,8 @@ class Array : public Place {
 
   Node at(std::size_t index) const;  // throws `no_such_index`
 
-  Iterator<Node, 1> begin() const;
-  Iterator<Node, 1> end() const;
+  Iterator<Node, 0> begin() const;
+  Iterator<Node, 0> end() const;
   std::size_t size() const;
 };
 

@@ -1,102 +1,90 @@
 #include "runtime/json/tree.h"
 
 #include <algorithm>
-#include <limits>
 
+#include "runtime/json/errors.h"
 #include "runtime/json/writer.h"
 
 namespace yul::json::parser {
 
 namespace {
 
-// A recursion over a document, here or in whoever uses it, must fit on the stack of any thread.
-constexpr int maxDepth = 512;
-
-constexpr uint32_t noParent = std::numeric_limits<uint32_t>::max();
-
 enum class Match { Whole, Beginning, None };
 
-// Whether the token is a number, or could become one if more characters followed.
-Match matchNumber(std::string_view token) {
-  const char* text = token.data();
-  const char* const end = text + token.size();
+// Whether the next token is a number, or could become one if more characters followed. Moves to the
+// end of a whole one.
+Match skipNumber(const char*& text, const char* end) {
+  const auto ended = [&] { return text == end || Cursor::endsToken(*text); };
+  const auto skip = [&](char c) { return text != end && *text == c && ++text; };
   const auto skipDigits = [&] {
     const char* const first = text;
     while (text != end && *text >= '0' && *text <= '9') ++text;
     return text != first;
   };
 
-  if (text != end && *text == '-' && ++text == end) return Match::Beginning;
-  if (text != end && *text == '0') {
-    ++text;
-  } else if (!skipDigits()) {
-    return Match::None;
-  }
-  if (text != end && *text == '.') {
-    if (++text == end) return Match::Beginning;
+  if (skip('-') && ended()) return Match::Beginning;
+  if (!skip('0') && !skipDigits()) return Match::None;
+  if (skip('.')) {
+    if (ended()) return Match::Beginning;
     if (!skipDigits()) return Match::None;
   }
-  if (text != end && (*text == 'e' || *text == 'E')) {
-    if (++text == end) return Match::Beginning;
-    if ((*text == '+' || *text == '-') && ++text == end) return Match::Beginning;
+  if (skip('e') || skip('E')) {
+    if (ended()) return Match::Beginning;
+    if ((skip('+') || skip('-')) && ended()) return Match::Beginning;
     if (!skipDigits()) return Match::None;
   }
-  return text == end ? Match::Whole : Match::None;
+  return ended() ? Match::Whole : Match::None;
 }
 
 }  // namespace
 
+// Reads one value after the other into the tree, each a child of its parent.
 class Tree::Reader {
  public:
-  Reader(Tree& tree, Cursor& cursor) : tree_(tree), cursor_(cursor), begin_(cursor.current) {
-    const std::size_t guess = std::min<std::size_t>((cursor.end - begin_) / 16 + 2, 64);
-    stack_.reserve(guess);
-    tree.cells_.reserve(guess);
+  Reader(Tree& tree, Cursor& cursor)
+      : cells_(tree.cells_), unescaped_(tree.unescaped_), cursor_(cursor), begin_(cursor.current) {
+    cells_.reserve(std::min<std::size_t>((cursor.end - begin_) / 6 + 2, 1 << 18));
   }
 
-  Cell readValue() {
+  void readValue(uint32_t parent, uint32_t index) {
     cursor_.requireMore();
     switch (*cursor_.current) {
       case '{':
-        return prv_readContainer(Cell::Object, '}');
+        return prv_readContainer(Cell::Object, '}', parent, index);
       case '[':
-        return prv_readContainer(Cell::Array, ']');
+        return prv_readContainer(Cell::Array, ']', parent, index);
       case '"':
-        return prv_readString();
+        return prv_readString(parent, index);
       case 'n':
-        return prv_readLiteral("null", Cell::Null);
+        return prv_readLiteral("null", Cell::Null, parent, index);
       case 't':
-        return prv_readLiteral("true", Cell::Boolean);
+        return prv_readLiteral("true", Cell::Boolean, parent, index);
       case 'f':
-        return prv_readLiteral("false", Cell::Boolean);
+        return prv_readLiteral("false", Cell::Boolean, parent, index);
       default:
-        return prv_readNumber();
+        return prv_readNumber(parent, index);
     }
   }
 
  private:
-  // Collects the cells inside on the stack, where those of the containers around already wait.
-  Cell prv_readContainer(Cell::Type type, char close) {
+  void prv_readContainer(Cell::Type type, char close, uint32_t parent, uint32_t index) {
     if (++depth_ > maxDepth) cursor_.fail("nested too deeply");
-    const std::size_t first = stack_.size();
+    const auto container = static_cast<uint32_t>(cells_.size());
+    cells_.push_back({0, 0, index, parent, type, false});
     ++cursor_.current;
     cursor_.skipSpace();
     cursor_.requireMore();
+    uint32_t size = 0;
     if (*cursor_.current != close) {
       do {
-        if (type == Cell::Object) prv_readKey();
-        stack_.push_back(readValue());
+        if (type == Cell::Object) prv_readKey(container, size);
+        readValue(container, size++);
       } while (prv_skipComma(type, close));
     }
     ++cursor_.current;
     --depth_;
-
-    auto& cells = tree_.cells_;
-    const Cell container{static_cast<uint32_t>(cells.size()),
-                         static_cast<uint32_t>(stack_.size() - first), type, false};
-    cells.insert(cells.end(), stack_.begin() + first, stack_.end());
-    stack_.resize(first);
-    return container;
+    cells_[container].start = static_cast<uint32_t>(cells_.size());
+    cells_[container].size = size;
   }
 
   bool prv_skipComma(Cell::Type type, char close) {
@@ -112,81 +100,91 @@ class Tree::Reader {
     return true;
   }
 
-  void prv_readKey() {
+  void prv_readKey(uint32_t parent, uint32_t index) {
     cursor_.requireMore();
     if (*cursor_.current != '"') cursor_.fail("object expected '\"'");
-    stack_.push_back(prv_readString());
+    prv_readString(parent, index);
     cursor_.skipSpace();
     cursor_.expect(':');
     cursor_.skipSpace();
   }
 
-  Cell prv_readString() {
-    const std::size_t start = tree_.unescaped_.size();
-    const std::string_view text = cursor_.readString(tree_.unescaped_);
-    if (tree_.unescaped_.size() == start) return prv_scalar(text, Cell::String);
-    return {static_cast<uint32_t>(start), static_cast<uint32_t>(text.size()), Cell::String, true};
+  void prv_readString(uint32_t parent, uint32_t index) {
+    const std::size_t start = unescaped_.size();
+    const std::string_view text = cursor_.readString(unescaped_);
+    const bool unescaped = unescaped_.size() != start;
+    cells_.push_back({static_cast<uint32_t>(unescaped ? start : text.data() - begin_),
+                      static_cast<uint32_t>(text.size()), index, parent, Cell::String, unescaped});
   }
 
-  Cell prv_readLiteral(std::string_view literal, Cell::Type type) {
+  void prv_readLiteral(std::string_view literal, Cell::Type type, uint32_t parent, uint32_t index) {
     const std::string_view token = cursor_.token();
     if (token != literal) {
       prv_failScalar(literal.starts_with(token) ? Match::Beginning : Match::None, "scalar value");
     }
-    cursor_.current += token.size();
-    return prv_scalar(token, type);
+    prv_addToken(token, type, parent, index);
   }
 
-  Cell prv_readNumber() {
-    const std::string_view token = cursor_.token();
-    const Match match = matchNumber(token);
+  void prv_readNumber(uint32_t parent, uint32_t index) {
+    const char* end = cursor_.current;
+    const Match match = skipNumber(end, cursor_.end);
     if (match != Match::Whole) prv_failScalar(match, "number");
-    cursor_.current += token.size();
-    return prv_scalar(token, Cell::Number);
+    prv_addToken({cursor_.current, end}, Cell::Number, parent, index);
   }
 
-  Cell prv_scalar(std::string_view text, Cell::Type type) const {
-    return {static_cast<uint32_t>(text.data() - begin_), static_cast<uint32_t>(text.size()), type,
-            false};
+  void prv_addToken(std::string_view token, Cell::Type type, uint32_t parent, uint32_t index) {
+    cells_.push_back({static_cast<uint32_t>(cursor_.current - begin_),
+                      static_cast<uint32_t>(token.size()), index, parent, type, false});
+    cursor_.current += token.size();
   }
 
   [[noreturn]] void prv_failScalar(Match match, const char* what) const {
-    const std::string token = " \"" + std::string(cursor_.token()) + "\"";
-    if (match == Match::None) cursor_.fail("illegal scalar value" + token);
-    cursor_.failIncomplete(std::string("premature end of ") + what + token);
+    const std::string_view token = cursor_.token();
+    const std::string quoted = " \"" + std::string(token) + "\"";
+    if (match == Match::None) cursor_.fail("illegal scalar value" + quoted);
+    const bool cut = token.end() == cursor_.end;
+    cursor_.failIncomplete(std::string("premature end of ") + what + quoted,
+                           cut ? cursor_.current : nullptr);
   }
 
-  Tree& tree_;
+  std::vector<Cell>& cells_;
+  std::string& unescaped_;
   Cursor& cursor_;
   const char* const begin_;
-  std::vector<Cell> stack_;
-  int depth_ = 0;
+  std::size_t depth_ = 0;
 };
 
 Tree::Tree(Cursor& cursor, bool bare) : bare_(bare) {
   const char* const begin = cursor.current;
-  if (cursor.end - begin >= noParent) cursor.fail("text too long");
-  cells_.push_back(Reader(*this, cursor).readValue());
+  // No text has more cells than half its bytes, and Cell::parent has 28 bits.
+  if (cursor.end - begin >= 1 << 29) cursor.fail("text too long");
+  Reader(*this, cursor).readValue(0, 0);
   text_.assign(begin, cursor.current);
 }
 
-std::string Tree::path(uint32_t cell) const {
-  if (parents_.empty()) {
-    parents_.assign(cells_.size(), noParent);
-    for (uint32_t parent = 0; parent < cells_.size(); ++parent) {
-      const Cell& c = cells_[parent];
-      if (c.type < Cell::Object || (bare_ && parent == top())) continue;
-      std::fill_n(parents_.begin() + c.start, c.size, parent);
+// Halves the range, going up from the cell in the middle to the element that it belongs to.
+uint32_t Tree::element(uint32_t array, uint32_t index) const {
+  uint32_t low = array + 1, high = next(array);
+  for (;;) {
+    uint32_t cell = low + (high - low) / 2;
+    while (cells_[cell].parent != array) cell = cells_[cell].parent;
+    if (cells_[cell].index == index) return cell;
+    if (cells_[cell].index < index) {
+      low = next(cell);
+    } else {
+      high = cell;
     }
   }
-  const uint32_t parent = parents_[cell];
-  if (parent == noParent) return "";
-  std::string path = this->path(parent);
-  path += '[';
+}
+
+std::string Tree::path(uint32_t cell) const {
+  const uint32_t parent = cells_[cell].parent;
+  if (cell == 0 || (bare_ && parent == 0)) return "";
+  std::string path = this->path(parent) + '[';
   if (cells_[parent].type == Cell::Object) {
-    writeValue(path, text(cells_[cell - 1]));
+    writeValue(path, text(cell - 1));
   } else {
-    writeNumber(path, cell - cells_[parent].start);
+    writeNumber(path, cells_[cell].index);
   }
   return path += ']';
 }
