@@ -2,10 +2,10 @@
 
 #include <exception>
 #include <ostream>
-#include <stdexcept>
 
 #include "runtime/db/database.h"
 #include "runtime/db/errors.h"
+#include "runtime/guarded.h"
 #include "runtime/log/log.h"
 
 namespace yul::db {
@@ -54,8 +54,7 @@ Transaction::~Transaction() noexcept(false) {
                << ": Failed to commit or rollback transaction; must throw in an attempt to "
                   "shutdown cleanly: "
                << e.what();
-    throw std::runtime_error(
-        "yul::db::Transaction: Failed to commit or rollback database transaction");
+    throw fatal_error("yul::db::Transaction: Failed to commit or rollback database transaction");
   }
 }
 

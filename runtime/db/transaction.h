@@ -11,7 +11,7 @@ class Database;
 class Transaction {
  public:
   explicit Transaction(Database& database, bool joinExisting = false);
-  // Throws std::runtime_error when the rollback fails: the run can't go on.
+  // Throws yul::fatal_error when the rollback fails: the run can't go on.
   ~Transaction() noexcept(false);
   Transaction(const Transaction&) = delete;
   Transaction& operator=(const Transaction&) = delete;
