@@ -32,6 +32,12 @@ void StatementCache::giveBack(std::unique_ptr<yul::db::Statement> statement) noe
   // It will be prepared again.
 }
 
+std::vector<std::string> StatementCache::recent() const {
+  std::vector<std::string> texts;
+  for (const auto& statement : idle_) texts.emplace_back(statement->sql());
+  return texts;
+}
+
 Query::Query(std::string_view sql, MasterDb& db)
     : statements_(db.statements()), statement_(statements_.take(sql)) {
   executor_.emplace(*statement_);

@@ -56,6 +56,7 @@ class StatementCache {
 
   std::unique_ptr<yul::db::Statement> take(std::string_view sql);
   void giveBack(std::unique_ptr<yul::db::Statement> statement) noexcept;
+  std::vector<std::string> recent() const;  // their texts
 
  private:
   using Idle = std::list<std::unique_ptr<yul::db::Statement>>;  // the newest in front

@@ -1,0 +1,225 @@
+#include "store/master_db.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "runtime/db/errors.h"
+#include "runtime/text/files.h"
+#include "security/crypto_error.h"
+#include "security/key_store/key_store_manager.h"
+#include "store/query.h"
+#include "testing/master_db.h"
+
+namespace kmx::db {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing_support::TestDb;
+
+std::string contents(const std::filesystem::path& file) {
+  std::string bytes;
+  EXPECT_TRUE(yul::string::readFile(file, bytes));
+  return bytes;
+}
+
+TEST(MasterDb, OpensAgainWithoutAnyChange) {
+  for (const std::string key : {"", "secret"}) {
+    SCOPED_TRACE("key=" + key);
+    TestDb db(key);
+    EXPECT_TRUE(db->isNew());
+    EXPECT_EQ(db->database().userVersion(), 43);
+    EXPECT_EQ(db.value("select count(*) from sqlite_master where type = 'table' and"
+                       " name not like 'sqlite%' and name != '_schema_'"),
+              "81");
+    const auto file = db->database().file();
+    EXPECT_EQ(file.filename(), key.empty() ? "master.db" : "master.enc");
+    db.close();
+    const auto before = contents(file);
+    EXPECT_EQ(before.starts_with("SQLite format 3"), key.empty());
+
+    db.reopen();
+    EXPECT_FALSE(db->isNew());
+    EXPECT_EQ(db->database().userVersion(), 43);
+    db.close();
+    EXPECT_TRUE(contents(file) == before);
+  }
+}
+
+TEST(MasterDb, RefusesAConfigurationThatCantWork) {
+  const struct {
+    void (*spoil)(MasterDb::Config&);
+    const char* text;
+  } cases[] = {
+      {[](auto& c) { c.maxParticipants = 0; }, "Invalid maxParticipants value"},
+      {[](auto& c) { c.maxStickers = 0; }, "Invalid maxStickers value"},
+      {[](auto& c) { c.maxStickerImages = 0; }, "Invalid maxStickerImages value"},
+      {[](auto& c) { c.autoReceiveDirectory = ""; }, "Invalid autoReceiveDirectory value="},
+      {[](auto& c) { c.avatarDirectory = "/dev/null"; }, "Invalid avatarDirectory value=/dev/null"},
+  };
+  TestDb db;
+  const auto good = db.config();
+  for (const auto& [spoil, text] : cases) {
+    db.config() = good;
+    spoil(db.config());
+    try {
+      db.reopen();
+      ADD_FAILURE() << "accepted: " << text;
+    } catch (const yul::db::db_critical_error& e) {
+      ADD_FAILURE() << "the file would be deleted: " << e.what();
+    } catch (const yul::db::db_error& e) {
+      EXPECT_THAT(e.what(), HasSubstr(text));
+    }
+  }
+}
+
+TEST(MasterDb, WipesKeysAndFiles) {
+  TestDb db;
+  db->keyStore().store("name", "value");
+  const auto file = db->database().file();
+  db->wipe();
+  std::string value;
+  EXPECT_THROW(db->keyStore().load("name", value), yul::crypto::crypto_error);
+  db.close();
+  EXPECT_FALSE(std::filesystem::exists(file));
+}
+
+// The counts of what is new follow their tables whatever happens to these.
+TEST(MasterDb, CountsWhatIsNewAfterAnyOrderOfChanges) {
+  struct Table {
+    const char* count;
+    const char* name;
+    const char* isNew;
+    // Statements on the row with the id, a number below 10; %n is 0 or 1.
+    std::string insert;
+    std::string update;
+    std::string id;
+  };
+  const Table tables[] = {
+      {"NewMessageCount", "TextMessages", "Flags & 1 and State != 5",
+       "into TextMessages (TextMessageId, Ordinal, ConversationId, ParticipantId, Type, State,"
+       " Timestamp, Content, Flags) values (%id, %id, 1, 1, 0, 4 + %n, 0, '', 1 + %m)",
+       "State = 4 + %n, Flags = 1 + %m", "TextMessageId"},
+      {"NewUpdateCount", "RecentUpdates", "IsRead = 0",
+       "into RecentUpdates (RecentUpdateId, Type, IsRead, Timestamp, FeedId)"
+       " values (%id, 0, %n, 0, 'f%id')",
+       "IsRead = %n", "RecentUpdateId"},
+      {"NewSystemMessageCount", "SystemMessages", "IsRead = 0",
+       "into SystemMessages (SystemMessageId, SourceId, Body, IsRead)"
+       " values ('%id', 's%m', '', %n)",
+       "IsRead = %n", "SystemMessageId"},
+      {"NewInviteCount", "Invitations", "Direction = 1 and Status = 0 and IsRead = 0",
+       "into Invitations (InvitationId, UserId, Pin, Cookie, Direction, Status, InviteMethod,"
+       " IsRead, Timestamp) values (%id, 1, 'p', %id, 1, %m, 1, %n, 0)",
+       "Status = %m, IsRead = %n", "InvitationId"},
+      {"UnreadChannelNotificationCount", "ChannelNotifications", "Read = 0",
+       "into ChannelNotifications (ChannelNotificationId, ChannelId, ChannelNotificationType,"
+       " Count, Read, LastModifiedTime) values (%id, 1, 1, 1, %n, 0)",
+       "Read = %n", "ChannelNotificationId"},
+      {"NewChannelUpdateCount", "ChannelPosts", "IsNew = 1",
+       "into ChannelPosts (ChannelPostId, ExternalId, ChannelDataId, Content, TimePosted,"
+       " TimeUpdated, LikeCount, ReadCount, CommentCount, IsNew, IsRead, IsLiked, IsFlagged,"
+       " ActiveConversationsCount) values (%id, 'x%id', 1, '', 0, 0, 0, 0, 0, %n, 0, 0, 0, 0)",
+       "IsNew = %n", "ChannelPostId"},
+  };
+  TestDb db;
+  const auto addOwners = [&] {
+    db.run(
+        "insert or ignore into Users (UserId, Pin) values (1, 'p');"
+        "insert or ignore into Conversations (ConversationId, Timestamp) values (1, 0);"
+        "insert or ignore into Participants (ParticipantId, ConversationId, UserId, State,"
+        " IsInitial, Timestamp) values (1, 1, 1, 0, 0, 0);"
+        "insert or ignore into ChannelData (ChannelDataId, ExternalId, ChatEnabled, ShowMap,"
+        " CommentsEnabled, Searchable, IsPrivate, ImageUrlIsDirty, IsFlagged, IsBlocked)"
+        " values (1, 'c', 0, 0, 0, 0, 0, 0, 0, 0);"
+        "insert or ignore into Channels (ChannelId, Status, IsSubscriber, HasNewPost,"
+        " IsNewPushedChannel, IsFavourite, HideUpdate, NotificationsEnabled,"
+        " CommentOnPostNotificationsEnabled) values (1, 0, 0, 0, 0, 0, 0, 0, 0);");
+  };
+  std::mt19937 random(7);
+  const auto fill = [&](std::string sql) {
+    const auto replace = [&](const std::string& key, const std::string& value) {
+      for (auto at = sql.find(key); at != std::string::npos; at = sql.find(key)) {
+        sql.replace(at, key.size(), value);
+      }
+    };
+    replace("%id", std::to_string(random() % 10));
+    replace("%n", std::to_string(random() % 2));
+    replace("%m", std::to_string(random() % 2));
+    return sql;
+  };
+  for (int step = 0; step < 3000; ++step) {
+    addOwners();
+    const auto& table = tables[random() % std::size(tables)];
+    const std::string name = table.name, where = " where " + table.id + " = %id";
+    std::string sql;
+    switch (random() % 8) {
+      case 0:
+        sql = "insert " + table.insert;
+        break;
+      case 1:
+        sql = "insert or ignore " + table.insert;
+        break;
+      case 2:
+        sql = "insert or replace " + table.insert;
+        break;
+      case 3:
+      case 4:
+        sql = "update " + name + " set " + table.update + where;
+        break;
+      case 5:
+        sql = "delete from " + name + where;
+        break;
+      case 6:
+        sql = "update " + name + " set " + table.update;
+        break;
+      case 7:  // what the rows belong to goes, and they with it
+        sql = random() % 2 ? "delete from Conversations"
+                           : "delete from Channels; delete from ChannelData";
+        break;
+    }
+    sql = fill(sql);
+    try {
+      db.run(sql);
+    } catch (const yul::db::db_error&) {  // a key was there already: nothing may have changed
+    }
+    for (const auto& each : tables) {
+      ASSERT_EQ(db.value("select " + std::string(each.count) + " from ProfileEventFlags"),
+                db.value("select count(*) from " + std::string(each.name) + " where " + each.isNew))
+          << each.count << " after step " << step << ": " << sql;
+    }
+  }
+}
+
+TEST(Query, KeepsStatementsAndNests) {
+  TestDb db;
+  constexpr Sql sql = "select StatusId from Statuses where StatusId >= @id order by StatusId";
+  std::vector<int> seen;
+  Query outer(db, sql);
+  outer.bind("@id", 1);
+  while (outer.next()) {
+    int id;
+    outer >> id;
+    Query inner(db, sql);  // the same text while the other runs
+    inner.bind("@id", id);
+    while (inner.next()) inner >> seen.emplace_back();
+  }
+  EXPECT_THAT(seen, ElementsAre(1, 2, 2));
+
+  constexpr auto update = [](MasterDb& db, std::optional<std::optional<std::string>> url) {
+    return Update(db, "AppIcons").set("Hash", url).where("AppId", 1).run();
+  };
+  db.run(
+      "insert into Apps (AppId, Pcid) values (1, 1);"
+      "insert into AppIcons (AppId, Hash) values (1, 'old')");
+  EXPECT_EQ(update(db, std::nullopt), 1);  // kept, and the row was found
+  EXPECT_EQ(db.value("select Hash from AppIcons"), "old");
+  EXPECT_EQ(update(db, std::optional<std::string>()), 1);
+  EXPECT_EQ(db.value("select Hash from AppIcons"), "NULL");
+  EXPECT_EQ(update(db, "'; drop table Apps; --"), 1);
+  EXPECT_EQ(db.value("select Hash from AppIcons"), "'; drop table Apps; --");
+}
+
+}  // namespace
+}  // namespace kmx::db
