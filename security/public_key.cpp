@@ -1,6 +1,6 @@
-#include "runtime/unbuilt.h"
 #include "security/kp_crypto.h"
 #include "security/objects.h"
+#include "security/toolkit/der.h"
 
 // The facade's operations with key pairs.
 namespace yul::crypto {
@@ -102,12 +102,91 @@ void KpCrypto::generateSpekeKeyPair(std::string_view password, std::string& publ
               "Could not extract SPEKE key pair");
 }
 
-void KpCrypto::rsaPkcs1Encrypt(std::string_view, std::string_view, std::string&) const {
-  unbuilt("yul::crypto::KpCrypto::rsaPkcs1Encrypt");
+namespace {
+
+using RsaParams = Resource<qe::RsaParams>;
+using RsaPublicKey = Resource<qe::RsaPublicKey>;
+
+// A key within the bytes of its DER.
+struct RsaNumbers {
+  const uint8_t* exponent;
+  uint32_t exponentLength;
+  const uint8_t* modulus;
+  uint32_t modulusLength;
+};
+
+RsaNumbers decodeKey(const uint8_t* info, uint32_t size, qe::Context* ctx, const char* text) {
+  RsaNumbers key{};
+  checkResult(qe_X509RSAPublicKeyDecode(info, size, &key.exponent, &key.exponentLength,
+                                        &key.modulus, &key.modulusLength, ctx),
+              text);
+  return key;
 }
 
-bool KpCrypto::verifyPkcs1Signature(std::string_view, std::string_view, std::string_view) const {
-  unbuilt("yul::crypto::KpCrypto::verifyPkcs1Signature");
+RsaParams makeRsaParams(const RsaNumbers& key, qe::Rng* rng, qe::Context* ctx, const char* text) {
+  return {
+      [&](auto out) { return qe_RSAParamsCreate(8 * key.modulusLength, rng, nullptr, out, ctx); },
+      [ctx](auto handle) { return qe_RSAParamsDestroy(handle, ctx); }, text};
+}
+
+RsaPublicKey makeRsaKey(const RsaParams& params, const RsaNumbers& key, qe::Context* ctx,
+                        const char* text) {
+  return {[&](auto out) {
+            return qe_RSAKeySet(params.get(), key.exponentLength, key.exponent, key.modulusLength,
+                                key.modulus, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0,
+                                nullptr, 0, nullptr, nullptr, out, ctx);
+          },
+          [params = params.get(), ctx](auto handle) {
+            return qe_RSAKeyDestroy(params, nullptr, handle, ctx);
+          },
+          text};
+}
+
+}  // namespace
+
+void KpCrypto::rsaPkcs1Encrypt(std::string_view publicKeyInfo, std::string_view plaintext,
+                               std::string& output) const {
+  const RsaNumbers numbers = decodeKey(bytes(publicKeyInfo), length(publicKeyInfo), context(),
+                                       "Can't decode SubjectPublicKeyInfo RSA public key");
+  const RsaParams params =
+      makeRsaParams(numbers, rng(), context(), "Could not create RSA parameters to PKCS#1 encrypt");
+  const RsaPublicKey key =
+      makeRsaKey(params, numbers, context(), "Could not set RSA public key for PKCS#1 encrypt");
+  uint32_t size = numbers.modulusLength;
+  std::string ciphertext(size, '\0');
+  checkResult(qe_RSAPKCS1v15Enc(params.get(), key.get(), length(plaintext), bytes(plaintext), &size,
+                                bytes(ciphertext), context()),
+              "Could not PKCS#1 encrypt");
+  output = std::move(ciphertext);
+}
+
+bool KpCrypto::verifyPkcs1Signature(std::string_view signature, std::string_view data,
+                                    std::string_view certificate) const {
+  const Resource<qe::Certificate> decoder(
+      [&](auto out) {
+        return qe_X509CertDecode(bytes(certificate), length(certificate),
+                                 qe::CertificateBytes::refer, out, context());
+      },
+      [ctx = context()](auto handle) { return qe_X509CertDestroy(handle, ctx); },
+      "Can't create X.509 decoder");
+  const uint8_t* info = nullptr;
+  uint32_t infoLength = 0;
+  checkResult(qe_X509CertPublicKeyInfoGet(decoder.get(), &info, &infoLength),
+              "Can't get X.509 public key info");
+  const RsaNumbers numbers =
+      decodeKey(info, infoLength, context(), "Can't decode X.509 RSA public key");
+  const RsaParams params = makeRsaParams(numbers, nullptr, context(), "Could not create resource");
+  const RsaPublicKey key = makeRsaKey(params, numbers, context(), "Could not create resource");
+
+  constexpr uint32_t sha256 = 4;
+  uint8_t digest[32];
+  checkResult(qe_SHA256Msg(sizeof digest, 0, length(data), bytes(data), digest, context()),
+              "Could not generate SHA256 message digest for PKCS#1 signature verify");
+  uint32_t valid = 0;
+  checkResult(qe_RSAPKCS1v15NoHashVerify(params.get(), key.get(), sha256, sizeof digest, digest,
+                                         length(signature), bytes(signature), &valid, context()),
+              "Could not verify PKCS#1 signature");
+  return valid;
 }
 
 }  // namespace yul::crypto

@@ -58,7 +58,7 @@ constexpr State8<u32> half(const State8<uint64_t>& state) {
 
 constexpr State160 initial1{0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
 
-void compress160(State160& state, const u8* blocks, u32 count) {
+void compress160(State160& state, const u8* blocks, size_t count) {
   for (; count; --count, blocks += 64) {
     u32 w[16];
     u32 a = state[0], b = state[1], c = state[2], d = state[3], e = state[4];
@@ -108,7 +108,7 @@ uint64_t schedule0(uint64_t x) { return rotationsAndShift<uint64_t, 1, 8, 7>(x);
 uint64_t schedule1(uint64_t x) { return rotationsAndShift<uint64_t, 19, 61, 6>(x); }
 
 template <class Word>
-void compress2(State8<Word>& state, const u8* blocks, u32 count) {
+void compress2(State8<Word>& state, const u8* blocks, size_t count) {
   constexpr int roundCount = sizeof(Word) == 4 ? 64 : 80;
   for (; count; --count, blocks += 16 * sizeof(Word)) {
     Word w[16];
@@ -161,12 +161,12 @@ template <>
 const State8<uint64_t> Sha512Algorithm::initial = initial512;
 
 template <>
-void Sha1Algorithm::compress(State& state, const u8* blocks, u32 count) {
+void Sha1Algorithm::compress(State& state, const u8* blocks, size_t count) {
   compress160(state, blocks, count);
 }
 template <class Word, u32 words, u32 digestLength, Type type>
 void ShaAlgorithm<Word, words, digestLength, type>::compress(State& state, const u8* blocks,
-                                                             u32 count) {
+                                                             size_t count) {
   compress2<Word>(state, blocks, count);
 }
 
@@ -185,11 +185,12 @@ void Sha<Algorithm>::reset() {
 }
 
 template <class Algorithm>
-void Sha<Algorithm>::update(u32 length, const u8* data) {
+void Sha<Algorithm>::update(size_t length, const u8* data) {
+  if (!length) return;
   length_ += length;
   lengthHigh_ += length_ < length;
   if (buffered_) {
-    const u32 count = std::min(length, blockLength - buffered_);
+    const size_t count = std::min<size_t>(length, blockLength - buffered_);
     std::memcpy(block_ + buffered_, data, count);
     buffered_ += count;
     if (buffered_ < blockLength) return;

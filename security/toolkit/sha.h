@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 
 #include "security/toolkit/objects.h"
@@ -21,7 +22,7 @@ struct ShaAlgorithm {
   static constexpr uint32_t digestLength = digestBytes;
   static constexpr Type type = objectType;
   static const State initial;
-  static void compress(State&, const uint8_t* blocks, uint32_t count);
+  static void compress(State&, const uint8_t* blocks, size_t count);
 };
 
 template <class Algorithm>
@@ -32,7 +33,7 @@ class Sha : public HashCtx {
   static constexpr Type objectType = Algorithm::type;
 
   void reset();
-  void update(uint32_t length, const uint8_t* data);
+  void update(size_t length, const uint8_t* data);
   void finish(uint8_t* digest);  // uses the record up
 
  private:
