@@ -126,12 +126,12 @@ constexpr Vector vectors[] = {
 // Signatures from NIST over other hashes, those for PSS without salt. e is 1001 for all.
 struct Signature {
   bool pss;
-  unsigned digestBits;
+  unsigned hash;  // SHA-1, 224, 256, 384, 512
   std::string_view n, message, signature;
 };
 
 constexpr Signature signatures[] = {
-    {false, 224,
+    {false, 1,
      "a3ecf80ff1804833c36a89a1583f58ef3332476a50a153e73ced17796139636045c131a6b17222ba8848f70150b"
      "18dfa390bfb1670ae982dfbc311fd0ede055564687af3805ca883944bb5ac9ec19b0e0cfbd9a314d70b17080c3d"
      "49b50cbf417062eb41bd639d67a5fb330ec55a0489fee08eeec97ed487c114b20393fe0aef",
@@ -141,7 +141,7 @@ constexpr Signature signatures[] = {
      "10fafcf4b543c9d58c1658a9d96e2d3ba1276406951b2d2ea5a7930fa18a88f88a0ebdc53038c0277f7f00e699b"
      "5aa4977b25d42edacf3ed6eba656c177bbba622b710e5bd78de381f626e38b5d49fa06fd5e0e9acb5fc67ae8610"
      "7313575be75bb4535864b57adef917dae1f04b0ed4bd02ee81cc3f0caa9b7a9a9d940d9372"},
-    {false, 384,
+    {false, 3,
      "a3ecf80ff1804833c36a89a1583f58ef3332476a50a153e73ced17796139636045c131a6b17222ba8848f70150b"
      "18dfa390bfb1670ae982dfbc311fd0ede055564687af3805ca883944bb5ac9ec19b0e0cfbd9a314d70b17080c3d"
      "49b50cbf417062eb41bd639d67a5fb330ec55a0489fee08eeec97ed487c114b20393fe0aef",
@@ -151,7 +151,7 @@ constexpr Signature signatures[] = {
      "6a764d08b2dc31b15c278895712a835e7287a75388fe4dd254bf74339761ea5d182cb30ced4919f9adb34d6b531"
      "bead1c7370e4bfa045fd653ce922112766378b2dda1c2e9c353a0ea67cb3f3e5142e01a0604f2f16494b4c45ae3"
      "e1df670d5f26a2776936a2ead8707866d3bc7f886eb470728a56544498a9a35cc3b0bd871f"},
-    {true, 256,
+    {true, 2,
      "c87155f3d9f3771f6ab89ef30cd36230463902ff0633aa869b6dbd7592c83f4b2f882739ff499f1499fb0db4586"
      "c7f7b2dfd5a37dbe0df37dea9d0d5814a4047b647c1d8eb356ebae6a198899f97c25f9182fab2b6be88384a1b8c"
      "b16a82a05aaadf610ce2e045b41b8880a13b7133ea07296126471c9a450ae48bc880102c8b",
@@ -161,7 +161,7 @@ constexpr Signature signatures[] = {
      "a3263f4c84ab6ef687a3853e5d91d296b125428f80f3c4dcefcf4fb7f1c41cebf9aa3cfd0cf2b617ec2df8ab337"
      "9ffcc7fdf72ec659940e0dcdfa453bef7e9172941b5c8aaf87e58de3316f103856d922ae5929b3b6cf2a7bbf95c"
      "49ddbd8c15b4ac73370d0a28b20514637abff56157e15df57c5860edebed44d4917f2d1f8b"},
-    {true, 512,
+    {true, 4,
      "c87155f3d9f3771f6ab89ef30cd36230463902ff0633aa869b6dbd7592c83f4b2f882739ff499f1499fb0db4586"
      "c7f7b2dfd5a37dbe0df37dea9d0d5814a4047b647c1d8eb356ebae6a198899f97c25f9182fab2b6be88384a1b8c"
      "b16a82a05aaadf610ce2e045b41b8880a13b7133ea07296126471c9a450ae48bc880102c8b",

@@ -5,7 +5,7 @@
 namespace qe {
 
 // The widest limb whose products the compiler can hold.
-#ifdef __SIZEOF_INT128__
+#if defined(__SIZEOF_INT128__) && !defined(QE_NARROW_LIMBS)
 using Limb = uint64_t;
 using LimbProduct = unsigned __int128;
 #else
