@@ -14,6 +14,20 @@
 
 namespace yul::http::detail {
 
+namespace {
+
+// The header lines for the log, without their values.
+std::string namesOf(const curl_slist* headers) {
+  std::string text = " with headers:\n";
+  for (; headers; headers = headers->next) {
+    const std::string_view line = headers->data;
+    (text += line.substr(0, line.find(':'))) += ": *sensitive*\n";
+  }
+  return text;
+}
+
+}  // namespace
+
 // What libcurl calls. Nothing may be thrown through it, so a failure ends the transfer.
 struct Easy::Callbacks {
   static Easy& self(void* data) { return *static_cast<Easy*>(data); }
@@ -124,16 +138,8 @@ Easy::Easy(std::weak_ptr<Request> request, const std::string& url, const Request
   if (options.transferEncoding) prv_set(CURLOPT_TRANSFER_ENCODING, 1L);
   if (options.acceptEncoding) prv_set(CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
 
-  if (!log::passes(7)) return;
-  log::Line line(7);
-  line << *this << ": Constructed for " << url << " timeout=" << timeout << " ms";
-  if (options.logHeaders) {
-    line << " with headers:\n";
-    for (const auto* header = headers_.get(); header; header = header->next) {
-      const std::string_view text = header->data;
-      line << text.substr(0, text.find(':')) << ": *sensitive*\n";
-    }
-  }
+  YUL_LOG(7) << *this << ": Constructed for " << url << " timeout=" << timeout << " ms"
+             << (options.logHeaders ? namesOf(headers_.get()) : "");
   if (options.logRequestEntity && !entityFile_) {
     YUL_LOG(7) << *this << ": Request entity (size=" << entity_.size() << ")";
   }

@@ -249,6 +249,10 @@ TEST_F(Http, SendsManyRequestsAtOnce) {
   }
   wait(200);
   EXPECT_EQ(right, 200);
+
+  std::string named = server.url("/named");
+  named.replace(named.find("127.0.0.1"), 9, "localhost");
+  EXPECT_EQ(fetch(named).entity, "GET /named ");
   const int connections = server.connections();
   EXPECT_EQ(fetch(server.url("/")).status, 200u);
   EXPECT_EQ(server.connections(), connections) << "a connection that is kept serves again";

@@ -2,7 +2,8 @@
 
 #include <curl/curl.h>
 
-#include <ostream>
+#include <limits>
+#include <sstream>
 #include <utility>
 
 #include "runtime/http/easy.h"
@@ -34,6 +35,12 @@ detail::Easy* transferOf(CURL* handle) {
                << curl_easy_strerror(code);
   }
   return transfer;
+}
+
+std::string nameOf(CURL* handle) {
+  std::ostringstream name;
+  if (const detail::Easy* transfer = transferOf(handle)) name << *transfer;
+  return name.str();
 }
 
 template <class T>
@@ -85,6 +92,7 @@ Multi::~Multi() {
   }
   if (timer_) timer_->cancel();
   transfers_.clear();
+  handle_.reset();  // still calls back
 }
 
 void Multi::Cleanup::operator()(void* handle) const {
@@ -142,12 +150,8 @@ void Multi::prv_monitor(void* handle, int socket, int what) {
                 {"INOUT", Event::Read | Event::Write},
                 {"REMOVE", Event::None}};
   const bool known = what >= CURL_POLL_NONE && what <= CURL_POLL_REMOVE;
-  if (log::passes(7)) {
-    log::Line line(7);
-    if (const detail::Easy* transfer = transferOf(handle)) line << *transfer;
-    line << ": Monitoring change: fd=" << socket
-         << " what=" << (known ? wishes[what].name : "*unknown*");
-  }
+  YUL_LOG(7) << nameOf(handle) << ": Monitoring change: fd=" << socket
+             << " what=" << (known ? wishes[what].name : "*unknown*");
   if (what == CURL_POLL_REMOVE) {
     loop_.unmonitor(socket);
   } else {
