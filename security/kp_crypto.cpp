@@ -2,6 +2,7 @@
 
 #include <new>
 #include <stdexcept>
+#include <utility>
 
 #include "runtime/text/hex.h"
 #include "security/objects.h"
@@ -41,7 +42,7 @@ KpCrypto::State::~State() {
 
 void KpCrypto::generateRandom(size_t count, void* destination) const {
   constexpr auto text = "Could not generate random bytes";
-  if (count > UINT32_MAX) throw crypto_error(text, qe::badInputLength);
+  if (!std::in_range<uint32_t>(count)) throw crypto_error(text, qe::badInputLength);
   checkResult(qe_RngGetBytes(rng(), static_cast<uint32_t>(count),
                              static_cast<uint8_t*>(destination), context()),
               text);

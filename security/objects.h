@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string_view>
+#include <utility>
 
 #include "security/resource.h"
 #include "security/toolkit/api.h"
@@ -17,7 +18,8 @@ inline uint8_t* bytes(std::string& text) { return reinterpret_cast<uint8_t*>(tex
 
 // The toolkit counts with 32 bits.
 inline uint32_t length(std::string_view text) {
-  if (text.size() > UINT32_MAX) throw crypto_error("Data too long", qe::badInputLength);
+  if (!std::in_range<uint32_t>(text.size()))
+    throw crypto_error("Data too long", qe::badInputLength);
   return static_cast<uint32_t>(text.size());
 }
 

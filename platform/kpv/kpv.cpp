@@ -25,9 +25,9 @@ constexpr auto& rng = fips140AnsiRng;
 }  // namespace
 
 #define PARAMETER(z, i, entry) decltype(argument<i>(entry)) a##i
-#define FORWARD(table, name, entry, count)                                        \
-  uint32_t kpv_##name(BOOST_PP_ENUM(count, PARAMETER, KpvTables{}.table.entry)) { \
-    return own::table.entry(BOOST_PP_ENUM_PARAMS(count, a));                      \
+#define FORWARD(table, name, entry, count)                                  \
+  uint32_t name(BOOST_PP_ENUM(count, PARAMETER, KpvTables{}.table.entry)) { \
+    return own::table.entry(BOOST_PP_ENUM_PARAMS(count, a));                \
   }
 KPV_ENTRIES(FORWARD)
 

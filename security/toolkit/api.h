@@ -183,9 +183,6 @@ uint32_t qe_SymDecryptMsg(const qe::SymParams*, qe::SymKey*, uint32_t ivLength, 
 // as long as the input. An update keeps what doesn't fill a block; a decryption also keeps the last
 // block, for `qe_PadStreamFinal` to check. That one releases the stream, and with neither output
 // nor length does nothing else.
-namespace qe {
-struct PadStream : Object {};
-}  // namespace qe
 uint32_t qe_PadStreamCreate(const qe::SymParams*, qe::SymKey*, uint32_t ivLength, const uint8_t* iv,
                             qe::PadStream** out, qe::Context*);
 uint32_t qe_PadStreamEncryptUpdate(qe::PadStream*, uint32_t length, const uint8_t* input,

@@ -8,7 +8,7 @@ namespace {
 
 constexpr KpvTables tables = [] {
   KpvTables result{};
-#define FILL(table, name, entry, count) result.table.entry = kpv_##name;
+#define FILL(table, name, entry, count) result.table.entry = name;
   KPV_ENTRIES(FILL)
 #undef FILL
   return result;

@@ -51,6 +51,7 @@ struct Object {
 struct SymParams : Object {};
 struct SymKey : Object {};
 struct SymCtx : Object {};  // refers to its parameters and key, which must outlive it
+struct PadStream : Object {};
 struct ModeKey : Object {};
 struct ModeCtx : Object {};
 struct HashCtx : Object {};
