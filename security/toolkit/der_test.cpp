@@ -102,6 +102,38 @@ TEST(Der, RefusesOtherKeysAndBrokenCertificates) {
   EXPECT_EQ(decode({0x30, 6, 0x30, 0, 0x30, 0, 0x03, 0}), 0x511B);           // no fields
 }
 
+// Whatever the bytes are, what is found lies within them.
+TEST(Der, StaysWithinChangedCertificates) {
+  const WatchedContext ctx;
+  const Certificate certificate(EVP_RSA_gen(512));
+  const Bytes publicKey = encode(certificate.key.get(), i2d_PUBKEY);
+  std::mt19937 random(1);
+  uint32_t decoded = 0;
+  for (int round = 0; round < 50'000; ++round) {
+    Bytes der = round % 2 ? certificate.der : publicKey;
+    for (uint32_t change = random() % 4; change; --change)
+      der[random() % std::min<size_t>(der.size(), 1 + random() % 300)] = random();
+    der.resize(der.size() - (random() % 8 ? 0 : random() % der.size()));
+    der.shrink_to_fit();
+    const uint8_t *info = der.data(), *e = nullptr, *n = nullptr;
+    uint32_t length = der.size(), eLength, nLength;
+    qe::Certificate* object = nullptr;
+    const auto refer = qe::CertificateBytes::refer;
+    if (!qe_X509CertDecode(info, length, refer, &object, ctx)) {
+      qe_X509CertPublicKeyInfoGet(object, &info, &length);
+      qe_X509CertDestroy(&object, ctx);
+    }
+    if (qe_X509RSAPublicKeyDecode(info, length, &e, &eLength, &n, &nLength, ctx)) continue;
+    ++decoded;
+    for (const auto& [part, size] : {std::pair(e, eLength), std::pair(n, nLength)}) {
+      if (!part) continue;
+      EXPECT_GE(part, der.data());
+      EXPECT_LE(part + size, der.data() + der.size());
+    }
+  }
+  EXPECT_GT(decoded, 1000);
+}
+
 TEST(Der, CountsChildrenOrTellsWhatIsWrong) {
   const struct {
     Bytes der;

@@ -13,7 +13,7 @@ namespace {
 constexpr int attempts = 20;
 constexpr u32 sieveBits = 2496;
 
-// The odd primes below 2^14 + 1480, which rule out nearly all candidates.
+// They rule out nearly all candidates.
 constexpr auto smallPrimes = [] {
   constexpr u32 count = 2047, limit = 17863;
   std::array<uint16_t, count> primes{};

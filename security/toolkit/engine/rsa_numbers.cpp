@@ -38,9 +38,9 @@ void makeBlind(uint32_t words, const uint32_t* prime, const uint32_t* input, uin
 
 // x = x^exponent modulo the prime of z, by powers of x * blind^e only: as e * exponent is 1 modulo
 // prime - 1, x^exponent = (x blind^e)^(exponent - 1) * x blind^(e - 1).
-uint32_t blindedPower(const qe_ZMod* z, uint32_t words, const uint32_t* exponent,
-                      const PrivateKey& key, const uint32_t* blind, uint32_t* x,
-                      const Progress* progress, Context* ctx) {
+uint32_t qe_RSACrtHalfBlinded(const qe_ZMod* z, uint32_t words, const uint32_t* exponent,
+                              const PrivateKey& key, const uint32_t* blind, uint32_t* x,
+                              const Progress* progress, Context* ctx) {
   const uint32_t eWords = exponentWords(key);
   const Scratch<uint32_t> memory(std::max(words, eWords) + 2 * words, ctx);
   if (!memory) return noMemory;
@@ -83,8 +83,9 @@ uint32_t qe_RSAPrivateOp(const RsaParams* paramsObject, const RsaPrivateKey* key
   if (params.blinding) makeBlind(n, key[p], x, blind, ctx);
   const auto power = [&](const qe_ZMod* z, uint32_t words, const uint32_t* exponent, uint32_t* r) {
     if (const uint32_t code = qe_ZModReduce(z, n, r, ctx)) return code;
-    return params.blinding ? blindedPower(z, words, exponent, key, blind, r, params.progress, ctx)
-                           : qe_ZModExpo(z, words, r, words, exponent, r, params.progress, ctx);
+    return params.blinding
+               ? qe_RSACrtHalfBlinded(z, words, exponent, key, blind, r, params.progress, ctx)
+               : qe_ZModExpo(z, words, r, words, exponent, r, params.progress, ctx);
   };
   if (const uint32_t code = power(modP, pWords, key[dp], x)) return code;
   if (const uint32_t code = power(modQ, qWords, key[dq], y)) return code;
