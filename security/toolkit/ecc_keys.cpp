@@ -153,17 +153,21 @@ u32 qe_ECKeyPairGen(const EccParams* object, u32 privateLength, const u8* privat
   if (publicOut) *publicOut = nullptr;
   if (privateLength && privateLength != params.orderLength()) return badPrivateKeyLength;
 
-  auto privateKey = ecc::createPrivateKey(ctx);
-  if (!privateKey) return noMemory;
-  u32* const d = privateKey->d;
+  ecc::SecretScalar d(ctx);
   if (privateOut || !publicLength) {
-    if (!privateLength) {
-      if (!privateOut) return zeroPrivateKey;  // there is nothing to compute a public key from
-      if (const u32 code = generateScalar(params, d, ctx)) return code;
-    } else {
+    if (privateLength) {
       qe_MpFromBytes(privateLength, privateBytes, curve.order->words, d);
       if (qe_MpIsZero(curve.order->words, d)) return zeroPrivateKey;
+    } else {
+      if (!privateOut) return zeroPrivateKey;  // there is nothing to compute a public key from
+      if (const u32 code = generateScalar(params, d, ctx)) return code;
     }
+  }
+  ecc::Owner<ecc::PrivateKey> privateKey(nullptr, {ctx});
+  if (privateOut) {
+    privateKey = ecc::createPrivateKey(ctx);
+    if (!privateKey) return noMemory;
+    qe_MpCopy(curve.order->words, d, privateKey->d);
   }
   if (publicOut) {
     auto publicKey = ecc::createPublicKey(ctx);

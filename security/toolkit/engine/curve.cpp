@@ -10,18 +10,21 @@ namespace {
 
 constexpr uint32_t quickTable = 2;
 
-template <class Element, const auto& modulus_, uint32_t bits_>
+template <class Element, const auto& prime, uint32_t primeBits>
 class FieldOf final : public EcField {
-  static constexpr size_t count = modulus_.size();
+  static constexpr size_t count = prime.size();
 
  public:
-  constexpr FieldOf() : EcField(count, bits_, modulus_.data()) {}
+  constexpr FieldOf() : EcField(count, primeBits, prime.data()) {}
 
   void normalise(uint32_t* x) const override { store(load(x), x); }
   void reduceProduct(const uint32_t* product, uint32_t* r) const override {
-    Words<count> power{};  // 2^(32 * words), as it is times (2^32)^(words - 1) times 2^32
-    power[count - 1] = 1;
-    store(load(product) + load(product + count) * Element::from(power) * Element::from({0, 1}), r);
+    static constexpr Element high = [] {  // what a 1 above the lower half stands for
+      Words<count> top{};
+      top[count - 1] = 1;
+      return Element::from(top) * Element::from({0, 1});
+    }();
+    store(load(product) + load(product + count) * high, r);
   }
   void add(const uint32_t* a, const uint32_t* b, uint32_t* r) const override {
     store(load(a) + load(b), r);
@@ -43,15 +46,15 @@ class FieldOf final : public EcField {
     uint32_t exponent[count + 1] = {};
     qe_MpAdd(count + 1, exponent, count, modulus, exponent);
     qe_MpIncrement(count + 1, exponent);
-    const Element power = load(x);
+    const Element element = load(x);
     Element root = Element::one();
     for (uint32_t bit = bits + 1; bit-- > 2;) {
       root = square(root);
-      if (bitsAt(exponent, bit, 1)) root = root * power;
+      if (bitsAt(exponent, bit, 1)) root = root * element;
       if (bit % 64 == 0) report(progress);
     }
     store(root, r);
-    return (square(root) - power).isZero() ? success : noSquareRoot;
+    return (square(root) - element).isZero() ? success : noSquareRoot;
   }
   bool isZero(const uint32_t* x) const override { return load(x).isZero(); }
   bool equal(const uint32_t* a, const uint32_t* b) const override {

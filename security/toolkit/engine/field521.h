@@ -179,7 +179,8 @@ constexpr Field521<Limb> square(const Field521<Limb, size>& x) {
 // x, made ready to be a factor of several products.
 template <class Limb, unsigned size>
 constexpr auto factor(const Field521<Limb, size>& x) {
-  return Field521 < Limb, size * size <= Field521<Limb>::productRoom ? size : 1 > (x);
+  constexpr unsigned kept = size * size <= Field521<Limb>::productRoom ? size : 1;
+  return Field521<Limb, kept>(x);
 }
 
 template <class Limb>

@@ -33,9 +33,9 @@ using NativeLimb = uint32_t;
 template <class Limb>
 constexpr unsigned widthOf = 8 * sizeof(Limb);
 
-// All bits set when a is b, else none. No branch.
+// All bits set when a is b, else none, without a branch; for numbers below 2^31.
 constexpr NativeLimb maskOfEqual(uint32_t a, uint32_t b) {
-  return -static_cast<NativeLimb>(((a ^ b) - 1) >> 31 & ~(a ^ b) >> 31);
+  return -static_cast<NativeLimb>(((a ^ b) - 1) >> 31);
 }
 
 // A number in the words that the rest of the toolkit uses.

@@ -49,21 +49,20 @@ class CombTable {
   Affine at(uint32_t comb, uint32_t digit) const { return point(entry(comb, digit)); }
   // The same for a secret digit, which may be 0: looks at all that it might be.
   Affine secretAt(uint32_t comb, uint32_t digit) const {
+    constexpr uint32_t blocks = pointWords & ~3u;  // a count that compilers turn into vectors
     uint32_t found[pointWords] = {};
     for (uint32_t i = 1; i <= choices(); ++i) {
       const auto mask = static_cast<uint32_t>(maskOfEqual(i, digit));
       const uint32_t* words = entry(comb, i);
-      for (uint32_t j = 0; j < pointWords; ++j) found[j] |= words[j] & mask;
+      for (uint32_t j = 0; j < blocks; ++j) found[j] |= words[j] & mask;
+      for (uint32_t j = blocks; j < pointWords; ++j) found[j] |= words[j] & mask;
     }
     return point(found);
   }
 
  private:
   explicit constexpr CombTable(uint32_t mode)
-      : teeth_(mode == 1   ? 3
-               : mode == 2 ? 6
-                           : 0),
-        combs_(mode == 1 ? 3 : 8) {}
+      : teeth_(mode <= 2 ? 3 * mode : 0), combs_(mode == 1 ? 3 : 8) {}
 
   constexpr uint32_t choices() const { return (1u << teeth_) - 1; }
   uint32_t row() const { return (C::orderBits + teeth_ - 1) / teeth_; }

@@ -15,8 +15,7 @@ class Residue {
 
  public:
   using Value = std::remove_cvref_t<decltype(modulus)>;
-
-  using Sum = Residue;
+  using Sum = Residue;  // what sums are kept in, for fields where that differs
 
   constexpr Residue() = default;
 
@@ -66,7 +65,7 @@ class Residue {
     return product(a.limbs_, b.limbs_);
   }
   friend constexpr Residue square(const Residue& a) { return a * a; }
-  friend constexpr const Residue& factor(const Residue& a) { return a; }
+  friend constexpr Residue factor(const Residue& a) { return a; }
   friend Residue inverse(const Residue& a) {
     return from(Inverse<modulus, modulusBits, Limb>::of(a.words()));
   }
