@@ -1,5 +1,6 @@
 #include "protocol/enumeration.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <string>
 
@@ -8,17 +9,21 @@
 namespace yul::yul_im::detail {
 namespace {
 
-// Calls see(name, value) for one after another, until it returns true.
+// Calls see(name, value) for one after another, until it returns true. Without a value of its own a
+// name has the one after the last.
 template <typename See>
 void walk(std::string_view values, See see) {
   constexpr std::string_view separator = ", ", assignment = " = ";
+  long value = 0;
   while (!values.empty()) {
-    const std::size_t nameEnd = values.find(assignment);
-    char* valueEnd;
-    const long value = std::strtol(values.data() + nameEnd + assignment.size(), &valueEnd, 0);
-    if (see(values.substr(0, nameEnd), static_cast<std::int32_t>(value))) return;
-    values.remove_prefix(valueEnd - values.data());
-    if (!values.empty()) values.remove_prefix(separator.size());
+    const std::string_view item = values.substr(0, values.find(separator));
+    const std::size_t nameEnd = item.find(assignment);
+    if (nameEnd != item.npos) {
+      value = std::strtol(item.data() + nameEnd + assignment.size(), nullptr, 0);
+    }
+    if (see(item.substr(0, nameEnd), static_cast<std::int32_t>(value))) return;
+    ++value;
+    values.remove_prefix(std::min(item.size() + separator.size(), values.size()));
   }
 }
 

@@ -154,6 +154,12 @@ class Update {
     if (value) prv_add(columns_, column, *value);
     return *this;
   }
+  // Writes whatever is given; an empty optional is null.
+  template <class T>
+  Update& put(Sql column, const T& value) {
+    prv_add(columns_, column, value);
+    return *this;
+  }
   Update& setBytes(Sql column, const std::optional<std::string>& bytes) {
     return set(column, optionalBytes(bytes));
   }

@@ -194,7 +194,7 @@ bool FileTransfer::update(MasterDb& db, const Changes& changes) {
         .set("Path", changes.path)
         .set("TotalSize", changes.totalSize)
         .set("BytesTransferred", changes.bytesTransferred);
-    if (changes.state) update.set("AbortReason", std::optional(changes.reason));
+    if (changes.state) update.put("AbortReason", changes.reason);
     update.where("FileTransferId", changes.id).run();
   });
 }
@@ -254,10 +254,7 @@ void FileTransfer::rewritePaths(MasterDb& db, const std::string& newDirectory,
       }
     }
     for (const auto& [id, path] : moved) {
-      Update(db, "FileTransfers")
-          .set("Path", std::optional(path))
-          .where("FileTransferId", id)
-          .run();
+      Update(db, "FileTransfers").put("Path", path).where("FileTransferId", id).run();
     }
     transaction.commit();
   });

@@ -128,11 +128,11 @@ Contact Contact::prv_store(MasterDb& db, User&& user, const Fields& fields) {
     contact.user.changes |= User::NicknameChanged;
   }
   Update(db, "Contacts")
-      .set("CategoryId", std::optional(category))
+      .put("CategoryId", category)
       .set("ServerPin", fields.serverPin)
       .set("Nickname", fields.nickname)
-      .set("EncryptedEncryptionKey", std::optional(Bytes{fields.encryptedEncryptionKey}))
-      .set("RegistrationPassword", std::optional(fields.registrationPassword))
+      .put("EncryptedEncryptionKey", Bytes{fields.encryptedEncryptionKey})
+      .put("RegistrationPassword", fields.registrationPassword)
       .where("UserId", contact.user.id)
       .run();
   contact.user.loadContactFields(db);
@@ -294,11 +294,10 @@ bool Contact::update(MasterDb& db, const Changes& changes) {
                         .set("SentMediaUpdatesBlockedExpiry",
                              changes.sentMediaUpdatesBlockedExpiry);
                     if (changes.personalMessage) {
-                      update.set("PersonalMessagePcid", std::optional(changes.personalMessagePcid));
+                      update.put("PersonalMessagePcid", changes.personalMessagePcid);
                     }
                     if (changes.setsLocationAndTimezone) {
-                      update.set("Location", std::optional(changes.location))
-                          .set("Timezone", std::optional(changes.timezone));
+                      update.put("Location", changes.location).put("Timezone", changes.timezone);
                     }
                     found = update.where("UserId", changes.userId).run() == 1;
                     if (!found) {
@@ -395,10 +394,7 @@ bool setAndTell(MasterDb& db, std::int64_t contactId, Sql column, const T& value
                 const char* error) {
   return succeeds(className, withId(error, contactId), [&] {
     yul::db::Transaction transaction(db.database(), true);
-    if (Update(db, "Contacts")
-            .set(column, std::optional(value))
-            .where("ContactId", contactId)
-            .run() != 1) {
+    if (Update(db, "Contacts").put(column, value).where("ContactId", contactId).run() != 1) {
       throw not_found("contact not found");
     }
     ContactListRequest::addUpdate(db, contactId);

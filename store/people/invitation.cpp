@@ -356,7 +356,7 @@ void Invitation::recordProfileFields(MasterDb& db, std::int64_t userId,
       .set("StatusMessage", status)
       .set("IsStatusBusy", busy)
       .set("VanityPin", vanityPin);
-  if (personalMessage) update.set("PersonalMessagePcid", std::optional(pcid));
+  if (personalMessage) update.put("PersonalMessagePcid", pcid);
   if (!update.where("UserId", userId).run()) {
     YUL_LOG(4) << className << ": Error recording user profile fields for user, id=" << userId
                << "; no invitation found for this user";

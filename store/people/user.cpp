@@ -121,6 +121,10 @@ User::User(MasterDb& db, const Fields& fields, bool create) {
     text << "User not found for" << fields;
     throw not_found(std::move(text).str());
   }
+  if (!fields.regId && !fields.pin && !fields.ecoId && !fields.email && !fields.cookie &&
+      !fields.channelId) {
+    throw yul::db::db_error("Refusing to create a user without an identity");
+  }
   Query(db,
         "insert into Users (RegIdIdent, Pin, QaidEcoIdIdent, EmailIdent, NfcCookieIdent,"
         " ChannelIdIdent, DisplayName, ClientVersion, OrgId) values (@regId, @pin, @ecoId, @email,"
@@ -219,10 +223,7 @@ bool User::prv_assign(MasterDb& db, Sql column, std::optional<T> User::*member, 
   }
   if (holderId) {
     User holder(db, *holderId);
-    Update(db, "Users")
-        .set(column, std::optional(std::optional<T>()))
-        .where("UserId", holder.id)
-        .run();
+    Update(db, "Users").put(column, std::nullopt).where("UserId", holder.id).run();
     holder.*member = std::nullopt;
     holder.changes |= bit | WholeElement;
     if (holder.removeIfUnreferenced(db)) {
@@ -231,7 +232,7 @@ bool User::prv_assign(MasterDb& db, Sql column, std::optional<T> User::*member, 
       collateral().affectedUsers.push_back(std::move(holder));
     }
   }
-  if (Update(db, "Users").set(column, std::optional(value)).where("UserId", id).run() != 1) {
+  if (Update(db, "Users").put(column, value).where("UserId", id).run() != 1) {
     throw yul::db::db_error("Failed to assign " + std::string(column.text()) +
                             "; user does not exist");
   }

@@ -245,9 +245,8 @@ void Profile::prv_store(Changes changes) {
     }
   });
   if (changes.dateOfBirth) {
-    profile.set("DateOfBirth",
-                std::optional(*changes.dateOfBirth ? std::optional(dateOf(**changes.dateOfBirth))
-                                                   : std::nullopt));
+    const auto& day = *changes.dateOfBirth;
+    profile.put("DateOfBirth", day ? std::optional(dateOf(*day)) : std::nullopt);
   }
   if (!profile.empty()) profile.run();
   transaction.commit();

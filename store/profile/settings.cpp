@@ -324,7 +324,7 @@ bool VirtualGoodsUpdates::Version::update(std::int32_t expiry,
         const bool isShop = type_ == ContentType::ShopFront;
         const auto column = [&](Sql shop, Sql attachments) { return isShop ? shop : attachments; };
         db::Update(db_, "VirtualGoodsUpdates")
-            .set(column("ShopFrontExpiry", "AttachmentsExpiry"), std::optional(expiry))
+            .put(column("ShopFrontExpiry", "AttachmentsExpiry"), expiry)
             .set(column("ShopFrontEntityTag", "AttachmentsEntityTag"), entityTag)
             .set(column("ShopFrontTimestamp", "AttachmentsTimestamp"), timestamp)
             .run();
