@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <utility>
 
 #include "security/toolkit/register.h"
 
@@ -43,7 +42,7 @@ uint32_t qe_GlobalCtxDestroy(Context** handle) {
   if (!handle) return qe::nullContextHandle;
   Context* ctx = *handle;
   if (!ctx) return qe::nullContext;
-  if (auto* finaliser = std::exchange(ctx->finaliser, nullptr)) finaliser(ctx);
+  if (ctx->finaliser) ctx->finaliser(ctx);
   const auto release = ctx->release;
   void* const userData = ctx->userData;
   qe_CtxMemSet(ctx, 0, sizeof(Context), ctx);

@@ -26,8 +26,10 @@ TEST(Context, NeedsItsHooks) {
   EXPECT_EQ(other, nullptr);
   EXPECT_EQ(qe_GlobalCtxDestroy(nullptr), 0xEF02);
   EXPECT_EQ(qe_GlobalCtxDestroy(&other), 0xEF01);
-  ctx->finaliser = [](qe::Context* ctx) { EXPECT_EQ(ctx->finaliser, nullptr); };
+  static int finals = 0;
+  ctx->finaliser = [](qe::Context*) { ++finals; };
   EXPECT_EQ(qe_GlobalCtxDestroy(&ctx), 0);
+  EXPECT_EQ(finals, 1);
   EXPECT_EQ(ctx, nullptr);
 }
 

@@ -55,7 +55,7 @@ u32 keyPairImportData(u32 length, const u8* data, Rng* rng, const Progress* prog
   for (NumberIn& number : numbers) {
     if (end - data < 2) return invalidValue;
     number = {loadBig<uint16_t>(data), data + 2};
-    if (end - number.bytes < number.length) return invalidValue;
+    if (static_cast<u32>(end - number.bytes) < number.length) return invalidValue;
     data = number.bytes + number.length;
   }
   // Through the context's own provider, which knows whether its keys blind.
