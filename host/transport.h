@@ -2,11 +2,15 @@
 
 #include <pthread.h>
 
+#include <exception>
 #include <functional>
+#include <memory>
 #include <string>
-#include <string_view>
+#include <utility>
+#include <vector>
 
 #include "messaging/relay/rate_limiter.h"
+#include "runtime/io/event.h"
 
 struct marlow_transport_delivery_info;
 struct marlow_transport_message_in;
@@ -49,16 +53,22 @@ class Transport {
   Transport(const Transport&) = delete;
   Transport& operator=(const Transport&) = delete;
 
-  RateLimiter::SendResult::type sendCmime(const MessageOut& message,
-                                          RateLimiter::DequeueFunction onDequeue, bool mayQueue);
-  RateLimiter::SendResult::type sendYulIm(const MessageOut& message,
-                                          RateLimiter::DequeueFunction onDequeue, bool mayQueue);
-  RateLimiter::SendResult::type sendKgxk(const MessageOut& message,
-                                         RateLimiter::DequeueFunction onDequeue, bool mayQueue);
-  RateLimiter::SendResult::type sendKgxd(const MessageOut& message,
-                                         RateLimiter::DequeueFunction onDequeue, bool mayQueue);
-  void sendKgxkFromQueue();
-  void sendKgxdFromQueue();
+  using SendResult = RateLimiter::SendResult;
+  using DequeueFunction = RateLimiter::DequeueFunction;
+  SendResult::type sendCmime(const MessageOut& message, DequeueFunction onDequeue, bool mayQueue) {
+    return cmime_.send(message, std::move(onDequeue), mayQueue);
+  }
+  SendResult::type sendYulIm(const MessageOut& message, DequeueFunction onDequeue, bool mayQueue) {
+    return yulIm_.send(message, std::move(onDequeue), mayQueue);
+  }
+  SendResult::type sendKgxk(const MessageOut& message, DequeueFunction onDequeue, bool mayQueue) {
+    return kgxk_.send(message, std::move(onDequeue), mayQueue);
+  }
+  SendResult::type sendKgxd(const MessageOut& message, DequeueFunction onDequeue, bool mayQueue) {
+    return kgxd_.send(message, std::move(onDequeue), mayQueue);
+  }
+  void sendKgxkFromQueue() { kgxk_.sendFromQueue(); }
+  void sendKgxdFromQueue() { kgxd_.sendFromQueue(); }
 
   // Past the limiters.
   yul::hvx::SendResult::type sendKeyNego(const MessageOut& message);
@@ -83,20 +93,24 @@ class Transport {
   static void prv_fdCallback(void* context, int fd, unsigned events);
   static void prv_statusCallback(void* context, int state);
 
-  void prv_receive(const marlow_transport_message_in& message);
-  void prv_deliver(const marlow_transport_delivery_info& info);
-  void prv_onStatus(int state);
-  void prv_reportEvents(int fd, unsigned events);
+  template <class Call>
+  void prv_guarded(Call call);
   void prv_checkThread() const;
+  const Route* prv_findRoute(const std::string& contentType) const;
+  DeliveryResult::type prv_receive(const MessageIn& message, const std::string& contentType);
+  void prv_onStatus(int state);
+  void prv_reportEvents(int fd, yul::io::Event::type events);
 
   yul::io::AsyncLoop& loop_;
   const data::Profile& profile_;
   const Consumers consumers_;
   const pthread_t thread_;
   RateLimiter cmime_, yulIm_, kgxk_, kgxd_;
-  void* handle_ = nullptr;
+  const std::vector<Route> routes_;  // by content type
   int state_;
   const marlow_transport_message_in* pending_ = nullptr;  // while its consumer has it
+  std::exception_ptr fatal_;                              // on its way past the library's frames
+  std::unique_ptr<void, void (*)(void*)> handle_;
 };
 
 }  // namespace kmx::marlow

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <string>
 #include <vector>
 
@@ -47,7 +46,7 @@ class ZTL {
  private:
   bool append(const char* file, const Event& event) const;
 
-  std::string directory_;
+  std::string directory_, userName_;
   bool usage_, compliance_;
 };
 

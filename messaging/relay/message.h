@@ -11,6 +11,14 @@
 // address and a content type. None of these print a payload.
 namespace yul::hvx {
 
+namespace content_type {
+inline constexpr char yulIm[] = "YUL_IM";     // the binary protocol
+inline constexpr char cmime[] = "CMIME";      // invitations
+inline constexpr char keyNego[] = "KEYNEGO";  // keys between the client and the server
+inline constexpr char kgxk[] = "KGXK";        // groups: keys and invitations
+inline constexpr char kgxd[] = "KGXD";        // groups: data
+}  // namespace content_type
+
 // What the transport says of a message that it was handed.
 struct SendResult {
   enum type : std::uint32_t { Ok, TemporaryFailure, PermanentFailure };
