@@ -41,11 +41,15 @@ class TokenClient {
   AuthTokenState::type getAuthTokenState() const;
 
  private:
+  void prv_await(TokenCallback callback);
   void prv_refreshIfNeeded();
   void prv_fetch();
   void prv_onFetched(yul::qaid::Status::type status, const std::optional<std::string>& token,
                      const std::optional<std::string>& secret,
                      std::optional<std::chrono::milliseconds> lifetime);
+  void prv_answer(yul::qaid::Status::type status, const std::optional<std::string>& token,
+                  const std::optional<std::string>& secret,
+                  std::optional<std::chrono::milliseconds> lifetime);
   void prv_store();
   void prv_clearToken();
 

@@ -67,6 +67,7 @@ class TokenManager {
     std::optional<std::string> secret_;
     std::vector<Function> pending_;
     std::list<Function> listeners_;
+    Listener nextListener_ = listeners_.end();  // while they are called
   };
 
   struct Fetchers {
@@ -87,8 +88,6 @@ class TokenManager {
   Token* ad() { return ad_ ? &*ad_ : nullptr; }
 
  private:
-  std::vector<Token*> prv_tokens();
-
   bool enabled_ = false;
   const std::chrono::milliseconds retryInterval_;
   io::AsyncLoop& loop_;
