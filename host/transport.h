@@ -36,14 +36,15 @@ class Transport {
   // components that are built later.
   struct Consumers {
     struct Channel {
-      std::function<DeliveryResult::type(const MessageIn&)> receive;
-      std::function<void(const DeliveryInfo&)> report;
+      std::function<DeliveryResult::type(const MessageIn&)> receive = {};
+      std::function<void(const DeliveryInfo&)> report = {};
     };
-    Channel yulIm, cmime, keyNego, kgxk, kgxd;
-    std::function<bool(const std::string& contentType)> isPush;
-    std::function<void(const std::string& id, const std::string& data)> push;
-    std::function<void()> doServerRequests;  // the connection stands, and the account may use it
-    std::function<void(bool connected)> connectivity;  // whatever the account may do
+    Channel yulIm = {}, cmime = {}, keyNego = {}, kgxk = {}, kgxd = {};
+    std::function<bool(const std::string& contentType)> isPush = {};
+    std::function<void(const std::string& id, const std::string& data)> push = {};
+    std::function<void()> doServerRequests =
+        {};  // the connection stands, and the account may use it
+    std::function<void(bool connected)> connectivity = {};  // whatever the account may do
   };
 
   // Throws kmx::core::init_error when the library can't be used.

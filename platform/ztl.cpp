@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#define BOOST_BIND_GLOBAL_PLACEHOLDERS  // or its parser's headers complain
 #include <boost/property_tree/json_parser.hpp>
 #include <cstdint>
 #include <ctime>

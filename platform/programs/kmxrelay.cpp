@@ -28,9 +28,7 @@ int main(int argc, char** argv) {
                return Relay::Verdict{};
              },
          .onHello =
-             [](const std::string& pin) { std::fprintf(stderr, "%s is here\n", pin.c_str()); },
-         .onConfig = {},
-         .onResult = {}},
+             [](const std::string& pin) { std::fprintf(stderr, "%s is here\n", pin.c_str()); }},
         argc > 2 ? argv[2] : "");
     int signal;
     sigwait(&end, &signal);

@@ -23,7 +23,7 @@ enum class Kind : std::uint8_t {
 
 // The first word of a device. The relay answers with the same.
 struct Hello {
-  std::string pin;
+  std::string pin = {};
 
   static constexpr Kind kind = Kind::Hello;
   static void fields(auto& self, auto&& each) { each(self.pin); }
@@ -33,13 +33,13 @@ struct Hello {
 // connection it comes again, with the same serial number.
 struct Send {
   std::uint64_t serial = 0;
-  std::string to;
-  std::vector<std::string> destinations;
-  std::string contentType;
+  std::string to = {};
+  std::vector<std::string> destinations = {};
+  std::string contentType = {};
   std::uint32_t type = 0, subtype = 0, id = 0;
-  std::string data;
+  std::string data = {};
   std::uint32_t reports = 0;  // that are wanted: 0 none, 1 acked, 2 acked or error, 3 all
-  std::optional<std::string> annotation;
+  std::optional<std::string> annotation = {};
 
   static constexpr Kind kind = Kind::Send;
   static void fields(auto& self, auto&& each) {
@@ -59,11 +59,11 @@ struct Taken {
 // comes again, with the same serial number.
 struct Message {
   std::uint64_t serial = 0;
-  std::string from;       // a PIN, or a server
-  std::string qualifier;  // may be empty
+  std::string from = {};       // a PIN, or a server
+  std::string qualifier = {};  // may be empty
   std::uint32_t id = 0;
-  std::string contentType;
-  std::string data;
+  std::string contentType = {};
+  std::string data = {};
   std::int32_t timestamp = 0;
 
   static constexpr Kind kind = Kind::Message;
@@ -84,11 +84,11 @@ struct Result {
 // What became of a message that a device has sent.
 struct Report {
   std::uint32_t id = 0;
-  std::string contentType;
+  std::string contentType = {};
   std::int32_t status = 0;  // 0 error, 1 acked, 2 delivered
   std::int32_t error = 0;
-  std::vector<std::string> destinations;
-  std::vector<std::int64_t> lastActive;  // one for each destination, or none
+  std::vector<std::string> destinations = {};
+  std::vector<std::int64_t> lastActive = {};  // one for each destination, or none
 
   static constexpr Kind kind = Kind::Report;
   static void fields(auto& self, auto&& each) {
@@ -97,7 +97,7 @@ struct Report {
 };
 
 struct Config {
-  std::string bytes;
+  std::string bytes = {};
 
   static constexpr Kind kind = Kind::Config;
   static void fields(auto& self, auto&& each) { each(self.bytes); }

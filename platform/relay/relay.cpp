@@ -208,8 +208,7 @@ class Relay::Worker {
                    .contentType = send.contentType,
                    .status = refuse ? 0 : acked,
                    .error = verdict.error,
-                   .destinations = send.destinations,
-                   .lastActive = {}});
+                   .destinations = send.destinations});
     }
     if (refuse) return;
 
@@ -223,7 +222,6 @@ class Relay::Worker {
             .reports = send.reports,
             .message = {.serial = send.serial,
                         .from = pin,
-                        .qualifier = {},
                         .id = send.id,
                         .contentType = send.contentType,
                         .data = send.data,
@@ -254,8 +252,7 @@ class Relay::Worker {
                                  .contentType = letter.message.contentType,
                                  .status = result.result ? 0 : delivered,
                                  .error = result.result ? failureAtService : 0,
-                                 .destinations = {pin},
-                                 .lastActive = {}});
+                                 .destinations = {pin}});
   }
 
   static std::deque<Letter>::iterator find(Mailbox& mailbox, std::uint64_t serial) {

@@ -32,10 +32,10 @@ class Relay {
 
   // Is told what happens, on the relay's thread. All functions may be empty.
   struct Listener {
-    std::function<Verdict(const std::string& pin, const Send&)> onSend;
-    std::function<void(const std::string& pin)> onHello;
-    std::function<void(const std::string& pin, const std::string& bytes)> onConfig;
-    std::function<void(const std::string& pin, const Message&, std::int32_t result)> onResult;
+    std::function<Verdict(const std::string& pin, const Send&)> onSend = {};
+    std::function<void(const std::string& pin)> onHello = {};
+    std::function<void(const std::string& pin, const std::string& bytes)> onConfig = {};
+    std::function<void(const std::string& pin, const Message&, std::int32_t result)> onResult = {};
   };
 
   // With a journal, messages that were taken survive the end of the process. Throws
