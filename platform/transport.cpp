@@ -23,7 +23,7 @@ using platform::relay::Connection;
 using platform::relay::Frame;
 using platform::relay::Kind;
 
-constexpr long retryDelay = 200'000'000;  // ns, between attempts to reach the relay
+constexpr long retryDelay = 100'000'000;  // ns, between attempts to reach the relay
 constexpr std::size_t maxQueued = 1000;
 constexpr std::size_t maxQueuedBytes = 8 * 1024 * 1024;
 constexpr std::size_t maxAnswers = 10000;

@@ -40,8 +40,8 @@ class Relay {
 
   // With a journal, messages that were taken survive the end of the process. Throws
   // std::system_error when the socket or the journal can't be opened.
-  explicit Relay(const std::string& socket, Listener listener = {},
-                 const std::string& journal = {});
+  explicit Relay(const std::string& socket) : Relay(socket, {}) {}
+  Relay(const std::string& socket, Listener listener, const std::string& journal = {});
   ~Relay();
   Relay(const Relay&) = delete;
   Relay& operator=(const Relay&) = delete;
