@@ -1,18 +1,17 @@
 #pragma once
 
-#include <cstdint>
+#include "security/toolkit/engine/limbs.h"
 
 namespace qe {
 
-// The widest limb whose products the compiler can hold.
-#if defined(__SIZEOF_INT128__) && !defined(QE_NARROW_LIMBS)
-using Limb = uint64_t;
-using LimbProduct = unsigned __int128;
-#else
+// Numbers whose length is known only at run time are cut into these limbs.
+#ifdef QE_NARROW_LIMBS
 using Limb = uint32_t;
-using LimbProduct = uint64_t;
+#else
+using Limb = NativeLimb;
 #endif
-constexpr uint32_t limbBits = 8 * sizeof(Limb);
+using LimbProduct = Wide<Limb>::Product;
+constexpr uint32_t limbBits = widthOf<Limb>;
 
 // The inverse of an odd word or limb modulo its range. Each step doubles the number of right bits.
 template <class Unsigned>

@@ -168,6 +168,42 @@ class Multiplier {
   Limb* const work_;
 };
 
+// power = x^e, bit by bit, for e other than zero.
+void publicPower(const Multiplier& multiplier, uint32_t n, const Limb* x, uint32_t e, Limb* power,
+                 const Progress* progress) {
+  std::copy_n(x, n, power);
+  for (int bit = std::bit_width(e) - 2; bit >= 0; --bit) {
+    multiplier.multiply(power, power, power);
+    if (e >> bit & 1) multiplier.multiply(power, x, power);
+    report(progress);
+  }
+}
+
+// The same by windows of the exponent, each of which takes the same steps and reads all of the
+// table, for which there must be room. Uses x up.
+constexpr uint32_t windowBits = 4, tableSize = 1 << windowBits;
+void secretPower(const Multiplier& multiplier, uint32_t n, Limb* x, uint32_t ne, const uint32_t* e,
+                 Limb* table, Limb* power, const Progress* progress) {
+  power[0] = 1;
+  multiplier.enter(power);
+  std::copy_n(power, n, table);
+  for (uint32_t i = 1; i < tableSize; ++i) {
+    multiplier.multiply(table + (i - 1) * n, x, table + i * n);
+    report(progress);
+  }
+  for (uint32_t bit = 32 * ne; bit; bit -= windowBits) {
+    for (uint32_t i = 0; i < windowBits; ++i) multiplier.multiply(power, power, power);
+    const uint32_t window = e[(bit - 1) / 32] >> (bit - windowBits) % 32 & (tableSize - 1);
+    std::fill_n(x, n, 0);
+    for (uint32_t i = 0; i < tableSize; ++i) {
+      const Limb mask = static_cast<Limb>(maskOfEqual(i, window));
+      for (uint32_t j = 0; j < n; ++j) x[j] |= table[i * n + j] & mask;
+    }
+    multiplier.multiply(power, x, power);
+    report(progress);
+  }
+}
+
 uint32_t create(bool montgomery, uint32_t bits, const uint32_t* m, qe_ZMod** out, Context* ctx) {
   *out = nullptr;
   bits = qe_MpBitLength((bits + 31) / 32, m);
@@ -247,7 +283,6 @@ uint32_t qe_ZModSqr(const qe_ZMod* context, const uint32_t* a, uint32_t* r, Cont
 
 uint32_t qe_ZModExpo(const qe_ZMod* context, uint32_t nb, const uint32_t* base, uint32_t ne,
                      const uint32_t* e, uint32_t* r, const Progress* progress, Context* ctx) {
-  constexpr uint32_t windowBits = 4, tableSize = 1 << windowBits;
   const uint32_t n = context->limbs, baseLimbs = std::max(limbsFor(nb), n + 1);
   const Scratch<Limb> memory(baseLimbs + (tableSize + 1) * n + Multiplier::workFor(*context), ctx);
   if (!memory) return noMemory;
@@ -258,35 +293,10 @@ uint32_t qe_ZModExpo(const qe_ZMod* context, uint32_t nb, const uint32_t* base, 
   toLimbs(nb, base, baseLimbs, x);
   if (!context->inverse || limbsFor(nb) > n) reduce(*context, baseLimbs, x, work);
   multiplier.enter(x);
-  if (ne == 1 && *e) {
-    std::copy_n(x, n, power);
-    for (int bit = std::bit_width(*e) - 2; bit >= 0; --bit) {
-      multiplier.multiply(power, power, power);
-      if (*e >> bit & 1) multiplier.multiply(power, x, power);
-      report(progress);
-    }
-  } else {
-    power[0] = 1;
-    multiplier.enter(power);
-    std::copy_n(power, n, table);
-    for (uint32_t i = 1; i < tableSize; ++i) {
-      multiplier.multiply(table + (i - 1) * n, x, table + i * n);
-      report(progress);
-    }
-    // Every window takes the same steps and reads the whole table.
-    for (uint32_t bit = 32 * ne; bit; bit -= windowBits) {
-      if (bit < 32 * ne)
-        for (uint32_t i = 0; i < windowBits; ++i) multiplier.multiply(power, power, power);
-      const uint32_t window = e[(bit - 1) / 32] >> (bit - windowBits) % 32 & (tableSize - 1);
-      std::fill_n(x, n, 0);
-      for (uint32_t i = 0; i < tableSize; ++i) {
-        const Limb mask = -Limb{i == window};
-        for (uint32_t j = 0; j < n; ++j) x[j] |= table[i * n + j] & mask;
-      }
-      multiplier.multiply(power, x, power);
-      report(progress);
-    }
-  }
+  if (ne == 1 && *e)
+    publicPower(multiplier, n, x, *e, power, progress);
+  else
+    secretPower(multiplier, n, x, ne, e, table, power, progress);
   multiplier.leave(power);
   toWords(power, context->words, r);
   return success;

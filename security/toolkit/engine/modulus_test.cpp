@@ -9,6 +9,8 @@ using namespace testing;
 
 namespace {
 
+using testing::Words;
+
 class Modulus : public Test {
  protected:
   Modulus() { qe_GlobalCtxCreateDefault(&ctx_); }

@@ -16,7 +16,7 @@ struct Params : RsaParams {
   Rng* rng;                  // may be null
   const Progress* progress;  // may be null
 
-  uint32_t length() const { return (bits + 7) / 8; }
+  uint32_t length() const { return bits / 8 + (bits % 8 != 0); }
 };
 
 // A key's numbers are word arrays of the modulus's length (integers.h), behind the record.
