@@ -131,6 +131,10 @@ void Database::prv_open(const std::filesystem::path& path, const std::string& ke
     const std::string text = "Unable to open database file=" + path.native();
     throw handle ? db_error(handle, text) : db_error(text, result);
   }
+  if (const int result = sqlite3_extended_result_codes(connection(), 1)) {
+    YUL_LOG(3) << *this << ": Can't enable extended error codes; result=" << result << ": "
+               << errorMessage();
+  }
   if (key.empty()) return;
 
   YUL_LOG(5) << *this << ": Keying database for encryption";
@@ -191,11 +195,6 @@ void Database::prv_encryptInto(const std::filesystem::path& path, const std::str
 }
 
 void Database::prv_configure(const Settings& settings) {
-  if (const int result = sqlite3_extended_result_codes(connection(), 1)) {
-    YUL_LOG(3) << *this << ": Can't enable extended error codes; result=" << result << ": "
-               << errorMessage();
-  }
-
   if (settings.privateUse) {
     prv_pragma("locking_mode", "exclusive");
     YUL_LOG(5) << *this << ": Optimizations tuned for private use";

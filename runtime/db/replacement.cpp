@@ -31,6 +31,12 @@ Replacement::Replacement(const std::filesystem::path& file)
 Replacement::~Replacement() { removeFiles(path_); }
 
 void Replacement::commit() {
+  std::error_code error;
+  if (const auto size = std::filesystem::file_size(journal(path_), error); !error && size > 0) {
+    throw db_error(
+        "Can't replace database file=" + file_.native() + ": a transaction is unfinished",
+        SQLITE_IOERR_WRITE);
+  }
   try {
     if (!os::fsync(os::File(path_, O_RDONLY).descriptor())) throw os::system_error(errno);
     // SQLite would play a journal of the old file back into the new one. The old one has been read,

@@ -1,0 +1,213 @@
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "runtime/db/database.h"
+#include "runtime/db/errors.h"
+#include "runtime/db/executor.h"
+#include "runtime/db/transaction.h"
+#include "runtime/log/log.h"
+#include "testing/sqlite.h"
+#include "testing/temp_dir.h"
+
+// What was committed survives whatever stops the program while it changes a file's schema or moves
+// it to an encrypted one: here this happens at every single call that writes, cuts or removes a
+// file.
+namespace yul::db {
+namespace {
+
+namespace fs = std::filesystem;
+using testing_support::sqlite;
+using testing_support::TempDir;
+
+constexpr int chats = 300;
+
+const char* const scripts[] = {
+    "",
+    "pragma user_version = -1;\n"
+    "create table Chats (ChatId integer primary key, Subject text not null);\n"
+    "create index ChatsBySubject on Chats (Subject);\n"
+    "pragma user_version = 1;\n",
+    "pragma user_version = -1;\n"
+    "create table Messages (ChatId integer not null references Chats, Content text not null);\n"
+    "insert into Messages select ChatId, 'About ' || Subject from Chats;\n"
+    "pragma user_version = 2;\n",
+    "pragma user_version = -1;\n"
+    "update Chats set Subject = substr(Subject, 2);\n"
+    "pragma user_version = 3;\n"};
+
+enum Fault { Kill, DiskFull };
+
+// The calls by which SQLite changes files are counted, and the fault happens at one of them. The
+// plan is shared with the processes that follow it.
+struct Plan {
+  Fault fault;
+  int left;  // calls before it
+};
+Plan* const plan = static_cast<Plan*>(
+    mmap(nullptr, sizeof(Plan), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+
+bool fails() {
+  if (plan->left-- > 0) return false;
+  if (plan->fault == Kill) raise(SIGKILL);
+  errno = plan->left % 2 ? ENOSPC : EDQUOT;  // for SQLite only the first is a full disk
+  return true;
+}
+
+// What is being written when the process dies is written in part.
+ssize_t writeCall(int file, const void* data, std::size_t size) {
+  if (plan->left == 0 && plan->fault == Kill) size = write(file, data, size / 2);
+  return fails() ? -1 : write(file, data, size);
+}
+
+ssize_t pwriteCall(int file, const void* data, std::size_t size, off_t at) {
+  if (plan->left == 0 && plan->fault == Kill) size = pwrite(file, data, size / 2, at);
+  return fails() ? -1 : pwrite(file, data, size, at);
+}
+
+int ftruncateCall(int file, off_t size) { return fails() ? -1 : ftruncate(file, size); }
+
+int unlinkCall(const char* path) { return fails() ? -1 : unlink(path); }
+
+void injectFaults(bool inject) {
+  sqlite3_vfs* const vfs = sqlite3_vfs_find(nullptr);
+  const auto replace = [&](const char* name, auto* call) {
+    vfs->xSetSystemCall(vfs, name, inject ? reinterpret_cast<sqlite3_syscall_ptr>(call) : nullptr);
+  };
+  replace("write", writeCall);
+  replace("pwrite", pwriteCall);
+  replace("pwrite64", pwriteCall);
+  replace("ftruncate", ftruncateCall);
+  replace("unlink", unlinkCall);
+}
+
+template <typename Run>
+void inChild(Run run) {
+  const pid_t child = fork();
+  if (!child) {
+    run();
+    _exit(0);
+  }
+  waitpid(child, nullptr, 0);
+}
+
+struct Start {
+  const char* name;
+  const char* firstKey;  // of the file that is there
+  const char* key;       // of the program that upgrades it
+  bool inMemory;
+  bool upToDate = false;     // only the key is new
+  bool interrupted = false;  // the file was left in the middle of a transaction
+
+  Database::Settings settings() const { return {.patchInMemory = inMemory, .key = key}; }
+};
+
+void makeFile(const fs::path& file, const Start& start) {
+  const auto open = [&] {
+    return std::make_unique<Database>(sqlite(), file, Scripts(scripts).first(2),
+                                      Database::Settings{.key = start.firstKey});
+  };
+  {
+    const auto database = open();
+    Statement insert(*database, "insert into Chats (Subject) values (@subject)");
+    Transaction transaction(*database);
+    for (int i = 0; i < chats; ++i) {
+      Executor(insert).bind("@subject", "-" + std::string(100, '.') + std::to_string(i)).run();
+    }
+    transaction.commit();
+  }
+  if (start.upToDate) Database(sqlite(), file, scripts, {.key = start.firstKey});
+  if (!start.interrupted) return;
+  inChild([&] {
+    const auto database = open();
+    for (const char* sql : {"pragma cache_size = 1", "begin", "delete from Chats"}) {
+      Statement statement(*database, sql);
+      Executor(statement).run();
+    }
+    raise(SIGKILL);
+  });
+  ASSERT_GT(fs::file_size(file.native() + "-journal"), 0u);
+}
+
+void expectAllData(const fs::path& file, const Start& start) {
+  Database database(sqlite(), file, scripts, {.key = start.key});
+  EXPECT_FALSE(database.created());
+  Statement statement(
+      database,
+      "select count(*), sum(Subject like '.%'), sum(Content = 'About -' || Subject) "
+      "from Chats join Messages using (ChatId)");
+  Executor executor(statement);
+  executor.expectRow();
+  int joined, cut, matching;
+  executor >> joined >> cut >> matching;
+  EXPECT_EQ(joined, chats);
+  EXPECT_EQ(cut, chats);
+  EXPECT_EQ(matching, chats);
+  Statement check(database, "pragma integrity_check");
+  Executor result(check);
+  result.expectRow();
+  EXPECT_EQ(result.getString(), "ok");
+}
+
+class Durability : public testing::TestWithParam<std::tuple<Start, Fault>> {};
+
+TEST_P(Durability, KeepsAllDataWheneverAnUpgradeStops) {
+  const Start start = std::get<0>(GetParam());
+  const Fault fault = std::get<1>(GetParam());
+  log::setThreshold(0);
+  setenv("TMPDIR", "/dev/shm", 1);  // thousands of synchronised writes take their time on a disk
+  const TempDir folder;
+  fs::create_directory(folder / "first");
+  makeFile(folder / "first/chats.db", start);
+
+  // Answers how many calls there were in all, when none of them was the one.
+  const auto upgradeUntil = [&](int call) {
+    SCOPED_TRACE("until call " + std::to_string(call));
+    fs::copy(folder / "first", folder / "next");
+    const fs::path file = folder / "next/chats.db";
+    *plan = {fault, call};
+    const auto upgrade = [&] {
+      try {
+        Database(sqlite(), file, scripts, start.settings());
+      } catch (const db_critical_error& e) {
+        EXPECT_FALSE(e.blamesFile()) << "its owner would delete the file: " << e.what();
+      }
+    };
+    injectFaults(true);
+    fault == Kill ? inChild(upgrade) : upgrade();
+    injectFaults(false);
+    expectAllData(file, start);
+    EXPECT_LE(std::distance(fs::directory_iterator(folder / "next"), {}), 2) << "leftovers";
+    fs::remove_all(folder / "next");
+    return call - plan->left;
+  };
+
+  const int calls = upgradeUntil(std::numeric_limits<int>::max());
+  ASSERT_GT(calls, 20);
+  // All calls of a kind are alike in the long middle, so that fewer of them do.
+  for (int call = 0; call < calls && !HasFailure(); call += 1 + std::min(call, calls - call) / 2) {
+    upgradeUntil(call);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , Durability,
+    testing::Combine(
+        testing::Values(Start{"PlainInMemory", "", "", true}, Start{"PlainOnDisk", "", "", false},
+                        Start{"EncryptedInMemory", "key", "key", true},
+                        Start{"EncryptedOnDisk", "key", "key", false},
+                        Start{"ToBeEncrypted", "", "key", true, true},
+                        Start{"Interrupted", "", "", false, false, true},
+                        Start{"InterruptedToBeEncrypted", "", "key", true, false, true}),
+        testing::Values(Kill, DiskFull)),
+    [](const auto& info) {
+      return std::string(std::get<0>(info.param).name) +
+             (std::get<1>(info.param) == Kill ? "Killed" : "DiskFull");
+    });
+
+}  // namespace
+}  // namespace yul::db
