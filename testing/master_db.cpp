@@ -14,12 +14,6 @@
 
 namespace testing_support {
 
-const yul::db::Sqlite3& sqlite() {
-  yul::log::setThreshold(3);  // each statement is a line at level 7
-  static const yul::db::Sqlite3 library({});
-  return library;
-}
-
 const yul::crypto::KpCrypto& crypto() {
   static const yul::crypto::KpCrypto facade;
   return facade;
@@ -84,6 +78,7 @@ std::unique_ptr<yul::crypto::KeyStore> memoryKeyStore() {
 }
 
 TestDb::TestDb(const std::string& key) {
+  yul::log::setThreshold(3);  // each statement is a line at level 7
   const auto folder = [&](const char* name) { return (folder_ / name).string(); };
   config_.autoReceiveDirectory = folder("files");
   config_.avatarDirectory = folder("avatars");

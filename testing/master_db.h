@@ -4,16 +4,15 @@
 #include <string>
 #include <vector>
 
-#include "runtime/db/sqlite3.h"
 #include "security/key_store/key_store.h"
 #include "security/kp_crypto.h"
 #include "store/master_db.h"
+#include "testing/sqlite.h"
 #include "testing/temp_dir.h"
 
 namespace testing_support {
 
-// What a process has one of.
-const yul::db::Sqlite3& sqlite();
+// The one of the test program.
 const yul::crypto::KpCrypto& crypto();
 
 // A key store in memory, for tests that need no cryptography of it.

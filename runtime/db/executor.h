@@ -56,7 +56,8 @@ class Executor {
   Executor& bindReference(const char* name, std::string_view text) {
     return bindText(name, text, false);
   }
-  Executor& bindReference(const char* name, std::string&& text) = delete;
+  template <std::same_as<std::string> Temporary>
+  Executor& bindReference(const char* name, Temporary&& text) = delete;
 
   Executor& bindText(const char* name, std::string_view text, bool copy);
   Executor& bindBlob(const char* name, std::string_view bytes, bool copy = true);
