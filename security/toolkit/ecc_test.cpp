@@ -115,6 +115,54 @@ TEST_P(BothCurves, UnderstandLibcrypto) {
   }
 }
 
+TEST_P(BothCurves, ParametersAreTheStandards) {
+  TestCurve curve(GetParam());
+  const OpensslKey key = opensslKey(curve, curve.bytes(curve.generate().open));
+  const struct {
+    const char* name;
+    size_t length;
+  } values[] = {{OSSL_PKEY_PARAM_EC_P, curve.fieldLength()},
+                {OSSL_PKEY_PARAM_EC_SEED, 20},
+                {OSSL_PKEY_PARAM_EC_A, curve.fieldLength()},
+                {OSSL_PKEY_PARAM_EC_B, curve.fieldLength()},
+                {OSSL_PKEY_PARAM_EC_GENERATOR, 2 * curve.fieldLength() + 1},
+                {OSSL_PKEY_PARAM_EC_ORDER, curve.orderLength()},
+                {OSSL_PKEY_PARAM_EC_COFACTOR, curve.orderLength()},
+                {nullptr, 7}};
+  u32 fieldType = 0, lengths[8] = {};
+  Bytes found[8];
+  const auto read = [&] {
+    const auto at = [&](int i) { return found[i].empty() ? nullptr : found[i].data(); };
+    return qe_ECCParamsGet(curve.params, &fieldType, &lengths[0], at(0), &lengths[1], at(1),
+                           &lengths[2], at(2), &lengths[3], at(3), &lengths[4], at(4), &lengths[5],
+                           at(5), &lengths[6], at(6), &lengths[7], at(7), curve.ctx);
+  };
+  qe_ECCParamsModeSet(0, 2, curve.params, curve.ctx);
+  ASSERT_EQ(read(), 0);
+  EXPECT_EQ(fieldType, 3);
+  for (int i = 0; i < 8; ++i) found[i].resize(lengths[i]);
+  ASSERT_EQ(read(), 0);
+  for (int i = 0; i < 7; ++i) {
+    Bytes expected(values[i].length);
+    size_t length = 0;
+    BIGNUM* number = nullptr;
+    if (EVP_PKEY_get_bn_param(key.get(), values[i].name, &number))
+      BN_bn2binpad(number, expected.data(), expected.size());
+    else
+      EVP_PKEY_get_octet_string_param(key.get(), values[i].name, expected.data(), expected.size(),
+                                      &length);
+    BN_free(number);
+    EXPECT_EQ(found[i], expected) << values[i].name;
+    --lengths[i];
+    EXPECT_EQ(read(), 0xE123);
+    EXPECT_EQ(lengths[i], expected.size());
+  }
+  EXPECT_EQ(found[7], bytesOf(curve.id == qe::secp521r1 ? "06052b81040023" : "06052b81040008"));
+  u32 id = 0;
+  EXPECT_EQ(qe_ECCParamsCurveIdGet(curve.params, &id, curve.ctx), 0);
+  EXPECT_EQ(id, curve.id);
+}
+
 // Examples for secp160r1 (SEC's GEC 2), and values for SPEKE that all clients share.
 TEST(Ecc, ExamplesOfSecp160r1) {
   TestCurve curve(qe::secp160r1);

@@ -261,6 +261,22 @@ TEST_P(Points, FieldsKnowRootsAndRemainders) {
   EXPECT_EQ(c.curve->prime->invert(c.curve->prime->modulus, r.data()), 0xFB01);
 }
 
+TEST(Curves, ReportProgress) {
+  WatchedContext ctx;
+  int calls = 0;
+  qe::Progress progress{
+      {qe::typeProgress}, &calls, [](void* count) { ++*static_cast<int*>(count); }};
+  qe::EcCurve* curve = nullptr;
+  ASSERT_EQ(qe_ECCurveCreateSecp521r1(&progress, &curve, ctx), 0);
+  qe::EcPoint r{};
+  qe_ECScalarMul(curve, curve->cofactor, curve->generator, &r, ctx);
+  EXPECT_EQ(calls, 11);  // one for each doubling
+  progress.type = 0;
+  qe_ECScalarMul(curve, curve->cofactor, curve->generator, &r, ctx);
+  EXPECT_EQ(calls, 11);
+  qe_ECCurveDestroy(&curve, ctx);
+}
+
 TEST(Curves, AreSharedByThreads) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; ++i) {
