@@ -8,6 +8,8 @@
 #include <string_view>
 #include <vector>
 
+#include "protocol/enumeration.h"
+
 namespace kmx::kmxds {
 
 class Transaction;
@@ -15,20 +17,16 @@ class Transaction;
 // No message to the user interface grows much beyond this: longer lists and streams are cut.
 inline constexpr std::size_t maxMessageSize = 31744;
 
-// What a list message does with its elements; the name is the message's key.
+// What a list message does with its elements; the name is the message's key. There is the whole
+// list, the elements that were asked for, new elements, members that changed, the same of a list
+// that the interface has in part, keys of what is gone, and the part of a list between two ids. The
+// chunks continue listAll and listElements, and sparseElements.
 struct ListMessage {
-  enum type : std::uint32_t {
-    listAll,         // the whole list
-    listElements,    // those that were asked for
-    listAdd,         // new ones
-    listChange,      // the members that changed
-    sparseChange,    // the same of a list that the interface has in part
-    listRemove,      // keys of those that are gone
-    sparseElements,  // the part of a list between two ids
-    listChunk,       // continues listAll and listElements
-    sparseChunk,     // continues sparseElements
-  };
+  YUL_IM_VALUES(std::uint32_t, listAll, listElements, listAdd, listChange, sparseChange, listRemove,
+                sparseElements, listChunk, sparseChunk);
 };
+using yul::yul_im::nameOf;
+using yul::yul_im::operator<<;
 
 // Where a message goes, and what of the request it repeats.
 struct SendArgs {
@@ -76,6 +74,8 @@ class MessageSender {
   friend class Transaction;
   friend std::ostream& operator<<(std::ostream& out, const MessageSender& sender);
 
+  void prv_printSend(std::ostream& out, std::string_view name,
+                     const std::string& destination) const;
   void prv_deliver(const std::string& json, const std::string& destination);
 
   const std::string name_;
@@ -83,7 +83,6 @@ class MessageSender {
   Transaction* openTransaction_ = nullptr;
 };
 
-std::ostream& operator<<(std::ostream& out, ListMessage::type kind);
 std::ostream& operator<<(std::ostream& out, const MessageSender& sender);
 
 }  // namespace kmx::kmxds
