@@ -129,6 +129,7 @@ create table DownloadInvitations (
   UserId integer not null references Users (UserId),
   AppId integer not null references Apps (AppId), Incoming integer not null,
   IsRead integer not null default 0, Timestamp integer not null);
+create index DownloadInvitations_FK1 on DownloadInvitations (UserId);
 
 create table PartnerApps (
   PartnerAppId integer primary key autoincrement, AppId text not null unique,
@@ -404,6 +405,7 @@ create table ConfInviteRequests (
   InvitedUserId integer not null references Users (UserId), State integer not null,
   Timestamp integer not null);
 create index ConfInviteRequests_FK1 on ConfInviteRequests (InvitorId);
+create index ConfInviteRequests_FK2 on ConfInviteRequests (InvitedUserId);
 
 create table Locations (
   LocationId integer primary key autoincrement, UiId text, Latitude text not null,

@@ -116,11 +116,13 @@ class Value : public Place {
       prv_throwNotConverted(error.what());
     }
   }
-  // Any other type from a String: one that is constructed from a text, or read from a stream.
+  // Any other type from a String: one that parses a text, is made of one or read from a stream.
   template <class T>
   T as() const {
     return as([](std::string text) {
-      if constexpr (std::is_constructible_v<T, std::string>) {
+      if constexpr (requires { T::parse(text); }) {
+        return T::parse(text);
+      } else if constexpr (std::is_constructible_v<T, std::string>) {
         return T(std::move(text));
       } else {
         T value{};

@@ -66,8 +66,7 @@ AppBox::AppBox(MasterDb& db, const AppBoxUri& uri) {
 }
 
 AppBox::AppBox(const ListRequest& request, const JsonReader& element)
-    : AppBox(request.db, element.get("boxId").asValue().as(
-                             [](const std::string& text) { return AppBoxUri::parse(text); })) {}
+    : AppBox(request.db, element.get("boxId").as<AppBoxUri>()) {}
 
 bool AppBox::loadAll(const ListRequest& request, std::vector<AppBox>& boxes) {
   boxes.clear();
@@ -120,9 +119,7 @@ AppBoxItem::AppBoxItem(MasterDb& db, const AppBoxItemUri& uri) {
 }
 
 AppBoxItem::AppBoxItem(const ListRequest& request, const JsonReader& element)
-    : AppBoxItem(request.db, element.get("itemId").asValue().as([](const std::string& text) {
-        return AppBoxItemUri::parse(text);
-      })) {}
+    : AppBoxItem(request.db, element.get("itemId").as<AppBoxItemUri>()) {}
 
 bool AppBoxItem::loadAll(const ListRequest& request, std::vector<AppBoxItem>& items) {
   items.clear();
