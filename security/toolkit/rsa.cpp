@@ -17,11 +17,11 @@ namespace {
 constexpr u32 blockOverhead = 11;  // of a padded block, at least
 
 // The length of the parameters' modulus.
-u32 getLength(const RsaParams* params, u32& k, Context* ctx) {
-  u32 bits;
-  const u32 code = paramsGet(params, &bits, ctx);
-  if (!code) k = (bits + 7) / 8;
-  return code;
+u32 getLength(const RsaParams* params, u32& k) {
+  if (!params) return nullParams;
+  if (params->type != typeRsaParams) return wrongParams;
+  k = static_cast<const Params*>(params)->length();
+  return success;
 }
 
 u32 privateEncrypt(const RsaParams* params, const RsaPrivateKey* key, const u8* input, u8* output,
@@ -90,7 +90,7 @@ u32 pkcs1v15SigPadExponent(const RsaParams* params, const RsaPrivateKey* key, u3
   if (!data) return nullInput;
   if (!signatureLength) return nullOutputLength;
   u32 k;
-  if (const u32 code = getLength(params, k, ctx)) return code;
+  if (const u32 code = getLength(params, k)) return code;
   if (length > k - blockOverhead) return badInputLength;
   const u32 room = std::exchange(*signatureLength, k);
   if (!signature) return success;
@@ -106,7 +106,7 @@ u32 pkcs1v15VerPadExponent(const RsaParams* params, const RsaPublicKey* key, u32
   if (!length) return nullOutputLength;
   if (signatureLength && !signature) return nullInput;
   u32 k;
-  if (const u32 code = getLength(params, k, ctx)) return code;
+  if (const u32 code = getLength(params, k)) return code;
   if (signatureLength != k) return badInputLength;
   if (!data) {
     *length = k - blockOverhead;
@@ -124,7 +124,7 @@ u32 pkcs1v15NoHashSign(const RsaParams* params, const RsaPrivateKey* key, u32 ha
   if (!signatureLength) return nullOutputLength;
   if (!digest) return nullInput;
   u32 k;
-  if (const u32 code = getLength(params, k, ctx)) return code;
+  if (const u32 code = getLength(params, k)) return code;
   const u32 room = *signatureLength;
   if (!signature || room < k) {
     *signatureLength = k;
@@ -150,7 +150,7 @@ u32 pkcs1v15NoHashVerify(const RsaParams* params, const RsaPublicKey* key, u32 h
   if (!valid) return nullBuffer;
   *valid = 0;
   u32 k;
-  if ((code = getLength(params, k, ctx))) return code;
+  if ((code = getLength(params, k))) return code;
   if (signatureLength != k) return badSignatureLength;
   const Scratch<u8> info(k, ctx);
   if (!info) return noMemory;
@@ -263,7 +263,7 @@ u32 kemRawSecretEncrypt(const RsaParams* params, const RsaPublicKey* key, u32* s
   if (!key) return nullPublicKey;
   if (!secretLength || !outputLength) return nullOutputLength;
   u32 k;
-  if (const u32 code = getLength(params, k, ctx)) return code;
+  if (const u32 code = getLength(params, k)) return code;
   const u32 room = std::min(std::exchange(*secretLength, k), std::exchange(*outputLength, k));
   if (!secret || !output) return success;
   if (room < k) return badInputLength;
@@ -290,7 +290,7 @@ u32 kemRawSecretDecrypt(const RsaParams* params, const RsaPrivateKey* key, u32 l
   if (!input) return nullInput;
   if (!secretLength) return nullOutputLength;
   u32 k;
-  if (const u32 code = getLength(params, k, ctx)) return code;
+  if (const u32 code = getLength(params, k)) return code;
   const u32 room = std::exchange(*secretLength, k);
   if (!secret) return success;
   if (length != k || room < k) return badInputLength;
