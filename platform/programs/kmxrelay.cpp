@@ -19,17 +19,10 @@ int main(int argc, char** argv) {
   sigaddset(&end, SIGTERM);
   pthread_sigmask(SIG_BLOCK, &end, nullptr);  // the relay's thread inherits this
   try {
-    Relay relay(
-        argv[1],
-        {.onSend =
-             [](const std::string& pin, const platform::relay::Send& send) {
-               std::fprintf(stderr, "%s sends %s %u: %zu bytes\n", pin.c_str(),
-                            send.contentType.c_str(), send.id, send.data.size());
-               return Relay::Verdict{};
-             },
-         .onHello =
-             [](const std::string& pin) { std::fprintf(stderr, "%s is here\n", pin.c_str()); }},
-        argc > 2 ? argv[2] : "");
+    const auto greet = [](const std::string& pin) {
+      std::fprintf(stderr, "%s is here\n", pin.c_str());
+    };
+    Relay relay(argv[1], {.onHello = greet}, argc > 2 ? argv[2] : "");
     int signal;
     sigwait(&end, &signal);
   } catch (const std::exception& error) {
