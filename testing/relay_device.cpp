@@ -1,23 +1,10 @@
 #include "testing/relay_device.h"
 
-#include <unistd.h>
-
-#include <cstdlib>
-#include <fstream>
 #include <thread>
 
 namespace testing_support {
 
 using namespace std::chrono_literals;
-
-std::filesystem::path setPlatform(const std::filesystem::path& folder,
-                                  const std::map<std::string, std::string>& settings) {
-  const auto file = folder / ("platform" + std::to_string(::getpid()));
-  std::ofstream out(file);
-  for (const auto& [key, value] : settings) out << key << '=' << value << '\n';
-  ::setenv("KMX_PLATFORM_CONFIG", file.c_str(), 1);
-  return file;
-}
 
 RelayDevice::RelayDevice(const std::filesystem::path& folder, const std::string& pin,
                          Transport::Consumers consumers, const Options& limits)

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <filesystem>
-#include <map>
 #include <string>
 
 #include "host/transport.h"
@@ -9,12 +8,9 @@
 #include "store/profile/profile.h"
 #include "store/profile/server_requests_state.h"
 #include "testing/master_db.h"
+#include "testing/platform.h"
 
 namespace testing_support {
-
-// Writes the settings of the platform's libraries to a file in the folder, for this process.
-std::filesystem::path setPlatform(const std::filesystem::path& folder,
-                                  const std::map<std::string, std::string>& settings);
 
 // A device from the messengers downwards, on the relay whose socket is in the folder. A process has
 // room for one.
