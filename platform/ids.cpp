@@ -1,5 +1,7 @@
 #include "platform/ids.h"
 
+#include <openssl/crypto.h>
+
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -18,6 +20,8 @@ constexpr int lifetime = 3600;  // seconds
 // The library's thread, with the answers that it still has to give.
 class Worker {
  public:
+  // libcrypto has to be there for as long as the thread.
+  Worker() { OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CONFIG, nullptr); }
   ~Worker() {
     post({});
     thread_.join();

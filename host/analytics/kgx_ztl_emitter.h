@@ -50,7 +50,6 @@ class KgxZtlEmitter : public kgx::metrics::Emitter {
  private:
   struct Record;
 
-  bool prv_isWanted() const;
   std::string prv_receiver(const Text& sender, std::uint32_t groupId) const;
   void prv_emitCorporateLiable(const Record& record);
 
