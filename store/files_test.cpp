@@ -1,0 +1,91 @@
+#include "store/files.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <fstream>
+#include <set>
+
+#include "store/endpoint_db.h"
+#include "store/id_generator.h"
+#include "testing/master_db.h"
+
+namespace kmx::data {
+namespace {
+
+namespace fs = std::filesystem;
+using testing_support::TestDb;
+
+std::set<std::string> entries(const fs::path& folder) {
+  std::set<std::string> names;
+  for (const auto& entry : fs::directory_iterator(folder)) names.insert(entry.path().filename());
+  return names;
+}
+
+TEST(Files, FoldersHaveTheirModeAndOnlyKnownEntries) {
+  TestDb db;
+  const auto folder = db.folder() / "a" / "b";
+  const auto mode = [&] {
+    struct stat status;
+    return stat(folder.c_str(), &status) ? 0 : status.st_mode & 0777;
+  };
+  files::createDirectory(folder, {0755});
+  EXPECT_EQ(mode(), 0755u);
+  files::createDirectory(folder, {0711});
+  EXPECT_EQ(mode(), 0711u);
+
+  db.run("insert into Users (UserId) values (5)");
+  for (const char* name : {"5", "6", "keep", "05"}) std::ofstream(folder / name) << name;
+  files::removeUnreferenced(db, "Users", "UserId", folder, "keep");
+  EXPECT_THAT(entries(folder), testing::ElementsAre("5", "keep"));
+  files::recreateDirectory(folder, {0700});
+  EXPECT_THAT(entries(folder), testing::IsEmpty());
+  EXPECT_THROW(files::createDirectory("/dev/null/x", {0700}), fs::filesystem_error);
+}
+
+TEST(Avatar, IsNamedByItsDigest) {
+  // The SHA-1 of "abc" begins with a9993e36.
+  EXPECT_EQ(avatar::hashAvatar(testing_support::crypto(), "abc"),
+            std::to_string(static_cast<std::int32_t>(0xa9993e36)));
+  EXPECT_EQ(avatar::hashAvatar(testing_support::crypto(), ""), "");
+  EXPECT_TRUE(avatar::isValidHash("-1_a"));
+  for (const auto& bad : {std::string(), std::string("../x"), std::string(33, 'a')}) {
+    EXPECT_FALSE(avatar::isValidHash(bad)) << bad;
+  }
+}
+
+TEST(IdGenerator, NeverRepeatsAnId) {
+  TestDb db;
+  std::uint32_t last = 0;
+  for (const int count : {1, 255, 256, 700, 3}) {
+    const IdGenerator ids(db);  // as after a restart
+    for (int i = 0; i < count; ++i) {
+      const auto id = ids.next();
+      EXPECT_GT(id, last);
+      last = id;
+    }
+  }
+  db.run("update IdGenerator set LastId = -256");  // 2^32 - 256
+  const IdGenerator ids(db);
+  for (int i = 0; i < 255; ++i) EXPECT_GT(ids.next(), 0xffffff00);
+  EXPECT_EQ(ids.next(), 1u);
+  EXPECT_EQ(IdGenerator(db).next(), 257u);
+}
+
+TEST(EndpointDb, KeepsItsId) {
+  const testing_support::TempDir folder;
+  const auto read = [&](const std::string& key) {
+    yul::db::Database::Settings settings;
+    settings.key = key;
+    return db::EndpointDb::read(testing_support::sqlite(), testing_support::crypto(),
+                                folder / "endpoint.db", settings);
+  };
+  const auto id = read("");
+  EXPECT_THAT(id, testing::MatchesRegex("[0-9a-f]+"));
+  EXPECT_EQ(id.size(), 32u);
+  EXPECT_EQ(read(""), id);
+  EXPECT_EQ(read("key"), id);  // the move to encryption takes it along
+}
+
+}  // namespace
+}  // namespace kmx::data

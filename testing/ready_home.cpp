@@ -1,0 +1,65 @@
+#include "testing/ready_home.h"
+
+#include "protocol/packet.h"
+#include "store/people/category.h"
+#include "store/people/contact.h"
+#include "store/profile/profile.h"
+#include "store/profile/server_requests_state.h"
+#include "testing/master_db.h"
+
+namespace testing_support {
+
+using namespace kmx::data;
+
+void ReadyHome::write(const std::filesystem::path& home) const {
+  const auto data = home / "kmxcore";
+  kmx::db::MasterDb::Config config;
+  config.autoReceiveDirectory = data / "files";
+  config.avatarDirectory = data / "avatars";
+  config.database.key = databaseKey;
+  const auto keyStore = memoryKeyStore();
+  kmx::db::MasterDb db(sqlite(), crypto(), data / "master.db", *keyStore, config);
+
+  ServerRequestsState requests(db);
+  Profile profile(db, requests, 0,
+                  {.pin = "",
+                   .guids = {"KMX_P2P"},
+                   .osVersion = osVersion,
+                   .appVersion = yul::version::Version(appVersion),
+                   .clientCapabilities = capabilities,
+                   .whitelabelId = whitelabelId});
+  Profile::Changes changes;
+  changes.storedPin = Pin(pin);
+  changes.registrationId = registrationId;
+  changes.ecoId = ecoId;
+  changes.displayName = displayName;
+  changes.qaidAuthorized = true;
+  changes.userInitiatedSetup = true;
+  changes.isRegistered = true;
+  changes.isProfileSetup = true;
+  changes.contactListVersion = 1;
+  changes.keyNegoEncryptionKey = std::string(32, 'k');
+  changes.encryptedRegistrationKey = "k1";
+  changes.registrationPassword = "password";
+  changes.guid = "KMX_P2P";
+  changes.suid = "srv1";
+  changes.isDisplayNameSynced = 1;
+  changes.isPersonalMessageSynced = 1;
+  changes.isRegistrationPasswordSynced = 1;
+  changes.isOsVersionSynced = 1;
+  changes.isClientBundleSynced = 1;
+  changes.isClientCapabilitiesSynced = true;
+  if (!profile.setLocalPin(Pin(pin)) || !profile.update(changes)) {
+    throw std::runtime_error("Can't write the profile");
+  }
+
+  Category::addOrUpdate(db, 1, "Contacts", true);
+  for (const auto& contact : contacts) {
+    auto stored = kmx::data::Contact::addOrUpdate(
+        db, yul::yul_im::RecipientAddress(contact.pin, contact.registrationId), std::nullopt, 2560,
+        contact.displayName, std::nullopt, "", "", 1);
+    stored.user.setFlags(db, capabilities, profile);
+  }
+}
+
+}  // namespace testing_support
