@@ -32,6 +32,10 @@ const Sql Conversation::baseSelect =
     " C.MessageCount, C.MessageOrdinal, C.MessageTimestamp, C.Timestamp, C.PrivateState,"
     " C.PrivateStopReason from Conversations C";
 
+const Sql Conversation::contactChatOfUser =
+    " join Participants P on P.ConversationId = C.ConversationId where P.UserId = @userId"
+    " and C.ChannelId is null and not (C.Flags & 4) and not (C.Flags & 16)";
+
 Conversation::Conversation(MasterDb& db) : timestamp(now()), db_(&db) {}
 
 Conversation::~Conversation() = default;
@@ -160,15 +164,9 @@ Conversation Conversation::loadByExternalId(MasterDb& db, const std::string& ext
   return conversation;
 }
 
-namespace {
-constexpr Sql byUser =
-    " join Participants P on P.ConversationId = C.ConversationId"
-    " where P.UserId = @userId and C.ChannelId is null and not (C.Flags & 20)";
-}
-
 Conversation Conversation::loadOneToOneChat(MasterDb& db, const User& user, bool allowHidden) {
   Conversation conversation(db);
-  Query row(db, baseSelect + byUser + " and (@allowHidden or C.UriId not null)");
+  Query row(db, baseSelect + contactChatOfUser + " and (@allowHidden or C.UriId not null)");
   if (!conversation.load(row.bind("@userId", user.id).bind("@allowHidden", allowHidden))) {
     throw not_found("No existing 1:1 chat found for User URI=" + user.uri().text());
   }

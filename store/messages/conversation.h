@@ -84,10 +84,11 @@ class Conversation {
   class MessageCountChange;
 
   explicit Conversation(MasterDb& db);  // empty
-  // Finds or creates the chat with a party. The chat takes the requested URI; `previous` then tells
-  // the one it had.
-  Conversation(MasterDb& db, User& party, const std::optional<ConversationUri>& requested,
-               std::optional<ConversationUri>* previous);
+  // Finds or creates the chat with a party, who is its `participant`. The chat takes the requested
+  // URI; `previous` then tells the one it had.
+  Conversation(MasterDb& db, User& party, const std::optional<ConversationUri>& requested = {},
+               std::optional<ConversationUri>* previous = nullptr,
+               std::unique_ptr<Participant>* participant = nullptr);
   Conversation(const ListRequest& request, const JsonReader& element);  // "conversationUri"
   Conversation(Conversation&&) = default;
   Conversation& operator=(Conversation&&) = default;
@@ -196,6 +197,8 @@ class Conversation {
  protected:
   // The columns that read() takes, "from Conversations C": append joins and conditions.
   static const db::Sql baseSelect;
+  // Joins and conditions for the chat with @userId, neither a conference nor private.
+  static const db::Sql contactChatOfUser;
   void read(db::Query& row);
   bool load(db::Query& query);  // the first row; false when there is none
 

@@ -14,12 +14,6 @@ namespace {
 
 constexpr std::string_view className = "kmx::data::Conversation";
 
-// A chat with one user, neither a conference nor private.
-constexpr Sql contactChatOfUser =
-    " join Participants P on P.ConversationId = C.ConversationId"
-    " where P.UserId = @userId and C.ChannelId is null and not (C.Flags & 4)"
-    " and not (C.Flags & 16)";
-
 bool uriExists(MasterDb& db, const ConversationUri& uri) {
   return Query(db, "select 1 from Conversations where UriId = @uriId")
       .bind("@uriId", uri.value())
@@ -120,9 +114,10 @@ void Conversation::findOrCreate(User& party, const db::SqlText& byParty,
 
 Conversation::Conversation(MasterDb& db, User& party,
                            const std::optional<ConversationUri>& requested,
-                           std::optional<ConversationUri>* previous)
+                           std::optional<ConversationUri>* previous,
+                           std::unique_ptr<Participant>* participant)
     : Conversation(db) {
-  findOrCreate(party, baseSelect + contactChatOfUser, requested, previous, nullptr);
+  findOrCreate(party, baseSelect + contactChatOfUser, requested, previous, participant);
 }
 
 Conversation Conversation::requestPrivate(MasterDb& db, User& invitee, const ConversationUri& uri) {
