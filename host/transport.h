@@ -42,9 +42,10 @@ class Transport {
     Channel yulIm = {}, cmime = {}, keyNego = {}, kgxk = {}, kgxd = {};
     std::function<bool(const std::string& contentType)> isPush = {};
     std::function<void(const std::string& id, const std::string& data)> push = {};
-    std::function<void()> doServerRequests =
-        {};  // the connection stands, and the account may use it
-    std::function<void(bool connected)> connectivity = {};  // whatever the account may do
+    // The connection stands, and the account may use it.
+    std::function<void()> doServerRequests = {};
+    // The connection has come or gone, whatever the account may do.
+    std::function<void(bool connected)> connectivity = {};
   };
 
   // Throws kmx::core::init_error when the library can't be used.

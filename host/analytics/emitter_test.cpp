@@ -84,6 +84,11 @@ TEST_F(AnalyticsTest, RecordsWhatTheCoreReports) {
   struct stat file;
   ASSERT_EQ(::stat((folder / "usage.jsonl").c_str(), &file), 0);
   EXPECT_EQ(file.st_mode & 0777, 0600u);
+
+  emitter.deliveryFailed("5", "Stale");
+  EXPECT_THAT(sent, ElementsAre(R"({"eventReport":{"eventType":"deliveryFailure",)"
+                                R"("deliveryFailureMessageId":"5",)"
+                                R"("deliveryFailureErrorMessage":"Stale"}})"));
 }
 
 TEST_F(AnalyticsTest, RecordsWhatGroupsReport) {

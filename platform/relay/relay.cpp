@@ -46,6 +46,10 @@ std::string normalPin(const std::string& text) {
 
 int listenAt(const std::string& path) {
   sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+  if (path.size() >= sizeof address.sun_path) {
+    errno = ENAMETOOLONG;
+    fail(path);
+  }
   path.copy(address.sun_path, sizeof address.sun_path - 1);
   ::unlink(address.sun_path);  // of one that was killed
   const int fd = ::socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
