@@ -1,6 +1,6 @@
 # Sources are found by folder and by the end of their names:
 #   x_test.cpp    a test program of its own, x_test, linked with testing/
-#   x_bench.cpp   a benchmark program, bench/x_bench
+#   x_bench.cpp   a benchmark program, bench/x_bench, with the messages of x_bench.proto, if any
 #   x_fuzz.cpp    a fuzz target: a program x_fuzz, and a test that runs it for a few seconds on the
 #                 inputs in x_fuzz.corpus/, when there are any
 #   all others    the core
@@ -102,6 +102,14 @@ function(add_benchmarks)
       add_executable(${name} ${source})
       target_link_libraries(${name} PRIVATE testing benchmark::benchmark_main)
       set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
+      string(REGEX REPLACE "\\.cpp$" ".proto" messages ${source})
+      if(EXISTS ${messages})
+        find_package(Protobuf REQUIRED)
+        protobuf_generate_cpp(generated headers ${messages})
+        target_sources(${name} PRIVATE ${generated})
+        target_include_directories(${name} SYSTEM PRIVATE ${CMAKE_CURRENT_BINARY_DIR})
+        target_link_libraries(${name} PRIVATE protobuf::libprotobuf)
+      endif()
     endforeach()
   endforeach()
 endfunction()
