@@ -8,18 +8,18 @@ namespace yul::yul_im {
 
 SubMessageEnvelope::SubMessageEnvelope(std::string data) : data(std::move(data)) {}
 
-void SubMessageEnvelope::describe(FieldList& field) { field(1, "data", data, Bytes); }
+void SubMessageEnvelope::describe(FieldVisitor& field) { field(1, "data", data, Bytes); }
 
 AppIconRequest::AppIconRequest(std::vector<std::int64_t> pcids) : pcids(std::move(pcids)) {
   checkArguments();
 }
 
-void AppIconRequest::describe(FieldList& field) { field(1, "pcids", pcids, Required); }
+void AppIconRequest::describe(FieldVisitor& field) { field(1, "pcids", pcids, Required); }
 
 AppIcon::AppIcon(std::int64_t pcid, std::string imageData)
     : pcid(pcid), imageData(std::move(imageData)) {}
 
-void AppIcon::describe(FieldList& field) {
+void AppIcon::describe(FieldVisitor& field) {
   field(1, "pcid", pcid);
   field(2, "imageData", imageData, Bytes);
 }
@@ -28,7 +28,7 @@ AppIconResponse::AppIconResponse(List<AppIcon> icons) : icons(std::move(icons)) 
   checkArguments();
 }
 
-void AppIconResponse::describe(FieldList& field) { field(1, "icons", icons); }
+void AppIconResponse::describe(FieldVisitor& field) { field(1, "icons", icons); }
 
 AppBoxItemIconRequest::AppBoxItemIconRequest(std::int64_t pcid,
                                              std::vector<std::int32_t> externalIconIds)
@@ -36,7 +36,7 @@ AppBoxItemIconRequest::AppBoxItemIconRequest(std::int64_t pcid,
   checkArguments();
 }
 
-void AppBoxItemIconRequest::describe(FieldList& field) {
+void AppBoxItemIconRequest::describe(FieldVisitor& field) {
   field(1, "pcid", pcid);
   field(2, "externalIconIds", externalIconIds);
 }
@@ -44,7 +44,7 @@ void AppBoxItemIconRequest::describe(FieldList& field) {
 AppBoxItemIcon::AppBoxItemIcon(std::int32_t externalId, std::string imageData)
     : externalId(externalId), imageData(std::move(imageData)) {}
 
-void AppBoxItemIcon::describe(FieldList& field) {
+void AppBoxItemIcon::describe(FieldVisitor& field) {
   field(1, "externalId", externalId);
   field(2, "imageData", imageData, Bytes);
 }
@@ -54,14 +54,14 @@ AppBoxItemIconResponse::AppBoxItemIconResponse(std::int64_t pcid, List<AppBoxIte
   checkArguments();
 }
 
-void AppBoxItemIconResponse::describe(FieldList& field) {
+void AppBoxItemIconResponse::describe(FieldVisitor& field) {
   field(1, "pcid", pcid);
   field(2, "icons", icons);
 }
 
 AppBoxState::AppBoxState(std::int64_t pcid, std::int64_t version) : pcid(pcid), version(version) {}
 
-void AppBoxState::describe(FieldList& field) {
+void AppBoxState::describe(FieldVisitor& field) {
   field(1, "pcid", pcid);
   field(2, "version", version);
 }
@@ -70,7 +70,7 @@ AppBoxUpdateRequest::AppBoxUpdateRequest(List<AppBoxState> boxes) : boxes(std::m
   checkArguments();
 }
 
-void AppBoxUpdateRequest::describe(FieldList& field) { field(2, "boxes", boxes); }
+void AppBoxUpdateRequest::describe(FieldVisitor& field) { field(2, "boxes", boxes); }
 
 AppBoxItem::AppBoxItem(std::int64_t timestamp, std::int32_t itemId, std::string text,
                        std::int32_t iconId, std::optional<std::string> cookie)
@@ -80,7 +80,7 @@ AppBoxItem::AppBoxItem(std::int64_t timestamp, std::int32_t itemId, std::string 
       iconId(iconId),
       cookie(std::move(cookie)) {}
 
-void AppBoxItem::describe(FieldList& field) {
+void AppBoxItem::describe(FieldVisitor& field) {
   field(1, "timestamp", timestamp);
   field(2, "itemId", itemId);
   field(3, "text", text);
@@ -93,7 +93,7 @@ AppBox::AppBox(std::int64_t pcid, std::int64_t version, List<AppBoxItem> items)
   checkArguments();
 }
 
-void AppBox::describe(FieldList& field) {
+void AppBox::describe(FieldVisitor& field) {
   field(1, "pcid", pcid);
   field(2, "version", version);
   field(3, "items", items);
@@ -107,7 +107,7 @@ AppBoxUpdateResponse::AppBoxUpdateResponse(List<AppBox> newBoxes, List<AppBox> u
   checkArguments();
 }
 
-void AppBoxUpdateResponse::describe(FieldList& field) {
+void AppBoxUpdateResponse::describe(FieldVisitor& field) {
   field(1, "newBoxes", newBoxes);
   field(2, "updatedBoxes", updatedBoxes);
   field(3, "removedBoxes", removedBoxes);
@@ -117,7 +117,7 @@ ServiceRequest::ServiceRequest(RequestCode::type requestCode,
                                std::unique_ptr<PluginInfo> pluginInfo)
     : pluginInfo(std::move(pluginInfo)), requestCode(requestCode) {}
 
-void ServiceRequest::describe(FieldList& field) {
+void ServiceRequest::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "requestCode", requestCode);
 }

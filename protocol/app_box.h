@@ -13,7 +13,7 @@ struct SubMessageEnvelope final : Coded<Message::SubMessageEnvelope> {
   SubMessageEnvelope(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Asks for the icons of applications.
@@ -24,7 +24,7 @@ struct AppIconRequest final : CodedSub<SubMessageType::AppIconRequest> {
   AppIconRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct AppIcon final : Structure<"AppIcon"> {
@@ -35,7 +35,7 @@ struct AppIcon final : Structure<"AppIcon"> {
   AppIcon(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct AppIconResponse final : CodedSub<SubMessageType::AppIconResponse> {
@@ -45,7 +45,7 @@ struct AppIconResponse final : CodedSub<SubMessageType::AppIconResponse> {
   AppIconResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Asks for the icons of an application's items.
@@ -57,7 +57,7 @@ struct AppBoxItemIconRequest final : Coded<Message::AppBoxItemIconRequest> {
   AppBoxItemIconRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct AppBoxItemIcon final : Structure<"AppBoxItemIcon"> {
@@ -68,7 +68,7 @@ struct AppBoxItemIcon final : Structure<"AppBoxItemIcon"> {
   AppBoxItemIcon(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct AppBoxItemIconResponse final : Coded<Message::AppBoxItemIconResponse> {
@@ -79,7 +79,7 @@ struct AppBoxItemIconResponse final : Coded<Message::AppBoxItemIconResponse> {
   AppBoxItemIconResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct AppBoxState final : Structure<"AppBoxState"> {
@@ -90,7 +90,7 @@ struct AppBoxState final : Structure<"AppBoxState"> {
   AppBoxState(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The versions of the boxes that the sender has.
@@ -101,7 +101,7 @@ struct AppBoxUpdateRequest final : Coded<Message::AppBoxUpdateRequest> {
   AppBoxUpdateRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct AppBoxItem final : Structure<"AppBoxItem"> {
@@ -116,7 +116,7 @@ struct AppBoxItem final : Structure<"AppBoxItem"> {
   AppBoxItem(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // An application's box of items.
@@ -129,7 +129,7 @@ struct AppBox final : Structure<"AppBox"> {
   AppBox(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct AppBoxUpdateResponse final : Coded<Message::AppBoxUpdateResponse> {
@@ -142,7 +142,7 @@ struct AppBoxUpdateResponse final : Coded<Message::AppBoxUpdateResponse> {
   AppBoxUpdateResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Asks a contact for presence or the registration password.
@@ -158,7 +158,7 @@ struct ServiceRequest final : Coded<Message::ServiceRequest> {
   ServiceRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -1,7 +1,5 @@
 #include "protocol/bits.h"
 
-#include <limits>
-
 #include "runtime/text/hex.h"
 #include "runtime/text/utf.h"
 
@@ -11,13 +9,7 @@ namespace {
 constexpr std::size_t kMaxLengthBytes = 5;
 constexpr std::size_t kMaxVarintBytes = 10;
 
-std::size_t groupsOf(std::uint64_t value) { return (std::bit_width(value | 1) + 6) / 7; }
-
-void putGroups(std::uint64_t value, char* out, std::size_t count) {
-  for (char more = 0; count--; value >>= 7, more = '\x80') {
-    out[count] = static_cast<char>((value & 0x7f) | (more & 0x80));
-  }
-}
+const std::string kCannotFinishField = "Cannot finish writing length field for type=";
 
 template <typename T>
 T readGroups(const std::uint8_t*& pos, const std::uint8_t* end, std::size_t maxBytes) {
@@ -37,7 +29,7 @@ T readGroups(const std::uint8_t*& pos, const std::uint8_t* end, std::size_t maxB
   throw invalid_varlength_encoding(hex);
 }
 
-std::string tooFewBytes(std::size_t available, std::size_t required) {
+std::string tooFewBytes(std::size_t required, std::size_t available) {
   return "Too few bytes to represent payload, available=" + std::to_string(available) +
          ", required=" + std::to_string(required);
 }
@@ -53,7 +45,7 @@ void readFrame(TleView& view, const std::uint8_t*& pos, const std::uint8_t* end)
     throw invalid_tle(std::string("Failed to read ") + field + " field: " + e.what());
   }
   const auto available = static_cast<std::size_t>(end - pos);
-  if (view.length > available) throw invalid_tle(tooFewBytes(available, view.length));
+  if (view.length > available) throw invalid_tle(tooFewBytes(view.length, available));
   view.begin = pos;
   view.end = pos + view.length;
 }
@@ -79,6 +71,11 @@ invalid_tle::invalid_tle(const std::string& text)
 invalid_lte::invalid_lte(const std::string& text)
     : std::runtime_error("yul::bits::invalid_lte: " + text) {}
 
+invalid_lte::invalid_lte(unsigned tag, std::size_t size)
+    : invalid_lte(kCannotFinishField + std::to_string(tag) +
+                  "; The payload size=" + std::to_string(size) +
+                  " exceeds maximum=" + std::to_string(kMaxFieldSize) + " bytes") {}
+
 invalid_varlength_encoding::invalid_varlength_encoding(const std::string& hex)
     : std::runtime_error("yul::bits::invalid_varlength_encoding: 0x" + hex) {}
 
@@ -100,8 +97,8 @@ std::uint64_t readVarint64(const std::uint8_t*& pos, const std::uint8_t* end) {
 
 void writeVarint64(std::uint64_t value, std::string& out) {
   char groups[kMaxVarintBytes];
-  const std::size_t count = groupsOf(value);
-  putGroups(value, groups, count);
+  const std::size_t count = varintSize(value);
+  putVarint(value, groups, count);
   out.append(groups, count);
 }
 
@@ -109,7 +106,7 @@ void writeVarLength(std::uint32_t value, std::string& out, std::size_t offset, s
   if (offset > out.size() || count > out.size() - offset) {
     throw overflow_error(count, out.size(), offset);
   }
-  putGroups(value, out.data() + offset, count);
+  putVarint(value, out.data() + offset, count);
 }
 
 void readTle(TleView& view, const std::uint8_t*& pos, const std::uint8_t* end) {
@@ -120,19 +117,17 @@ void readTle32(TleView& view, const std::uint8_t*& pos, const std::uint8_t* end)
   readFrame<std::uint32_t>(view, pos, end);
 }
 
-void readLte(LteView& view, const std::uint8_t*& pos, const std::uint8_t* end) {
-  const char* field = "Length";
-  try {
-    view.length = read<std::uint16_t>(pos, end);
-    field = "Type";
-    view.tag = read<std::uint8_t>(pos, end);
-  } catch (const exception& e) {
-    throw invalid_lte(std::string("Failed to read ") + field + " field: " + e.what());
-  }
+void detail::failLte(const std::uint8_t*& pos, const std::uint8_t* end) {
+  const auto cutOff = [](const char* field, std::size_t required, std::size_t available) {
+    return invalid_lte(std::string("Failed to read ") + field +
+                       " field: " + underflow_error(required, available).what());
+  };
   const auto available = static_cast<std::size_t>(end - pos);
-  if (view.length > available) throw invalid_lte(tooFewBytes(available, view.length));
-  view.begin = pos;
-  view.end = pos + view.length;
+  if (available < 2) throw cutOff("Length", 2, available);
+  const auto length = read<std::uint16_t>(pos, end);
+  if (available < 3) throw cutOff("Type", 1, 0);
+  ++pos;
+  throw invalid_lte(tooFewBytes(length, available - 3));
 }
 
 template <typename Type>
@@ -150,9 +145,9 @@ void FrameWriter<Type>::finish() {
                       ", the data has been truncated");
   }
   const std::size_t length = out_.size() - lengthAt - 1;
-  const std::size_t groups = groupsOf(length);
+  const std::size_t groups = varintSize(length);
   out_.insert(lengthAt, groups - 1, 0);
-  putGroups(length, out_.data() + lengthAt, groups);
+  putVarint(length, out_.data() + lengthAt, groups);
 }
 
 template class FrameWriter<std::uint8_t>;
@@ -164,15 +159,11 @@ LteWriter::LteWriter(std::uint8_t tag, std::string& out)
 }
 
 void LteWriter::finish() {
-  constexpr std::size_t max = std::numeric_limits<std::uint16_t>::max();
-  const std::size_t length = out_.size() - start_ - 3;  // far too large when the data is truncated
-  if (length > max) {
-    throw invalid_lte("Cannot finish writing length field for type=" + std::to_string(tag_) +
-                      (out_.size() < start_ + 3
-                           ? ", the data has been truncated"
-                           : "; The payload size=" + std::to_string(length) +
-                                 " exceeds maximum=" + std::to_string(max) + " bytes"));
+  if (out_.size() < start_ + 3) {
+    throw invalid_lte(kCannotFinishField + std::to_string(tag_) + ", the data has been truncated");
   }
+  const std::size_t length = out_.size() - start_ - 3;
+  if (length > kMaxFieldSize) throw invalid_lte(tag_, length);
   insert(static_cast<std::uint16_t>(length), out_, start_, true);
 }
 

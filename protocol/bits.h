@@ -44,6 +44,7 @@ class invalid_tle : public virtual exception {
 class invalid_lte : public virtual exception {
  public:
   explicit invalid_lte(const std::string& text);
+  invalid_lte(unsigned tag, std::size_t size);  // a field that has grown too long
 };
 
 class invalid_varlength_encoding : public virtual exception {
@@ -104,8 +105,18 @@ std::uint32_t readVarLength(const std::uint8_t*& pos, const std::uint8_t* end);
 std::uint32_t readVarint32(const std::uint8_t*& pos, const std::uint8_t* end);
 std::uint64_t readVarint64(const std::uint8_t*& pos, const std::uint8_t* end);
 void writeVarint64(std::uint64_t value, std::string& out);
+constexpr std::size_t varintSize(std::uint64_t value) {
+  return (std::bit_width(value | 1) + 6) / 7;
+}
+inline void putVarint(std::uint64_t value, char* out, std::size_t size) {  // in exactly size bytes
+  for (char more = 0; size--; value >>= 7, more = '\x80') {
+    out[size] = static_cast<char>((value & 0x7f) | (more & 0x80));
+  }
+}
 // In exactly count bytes, over those at offset.
 void writeVarLength(std::uint32_t value, std::string& out, std::size_t offset, std::size_t count);
+
+constexpr std::size_t kMaxFieldSize = 65535;
 
 // Where a frame or field lies in the bytes that were read.
 struct TleView {
@@ -126,6 +137,19 @@ struct LteView {
 void readTle(TleView& view, const std::uint8_t*& pos, const std::uint8_t* end);
 void readTle32(TleView& view, const std::uint8_t*& pos, const std::uint8_t* end);
 void readLte(LteView& view, const std::uint8_t*& pos, const std::uint8_t* end);
+
+namespace detail {
+[[noreturn, gnu::cold]] void failLte(const std::uint8_t*& pos, const std::uint8_t* end);
+}
+
+inline void readLte(LteView& view, const std::uint8_t*& pos, const std::uint8_t* end) {
+  const std::uint8_t* const begin = pos + 3;
+  if (end - pos < 3 || end - begin < (pos[0] << 8 | pos[1])) detail::failLte(pos, end);
+  view.length = static_cast<std::uint16_t>(pos[0] << 8 | pos[1]);
+  view.tag = pos[2];
+  view.begin = pos = begin;
+  view.end = begin + view.length;
+}
 
 // Begin a frame or field; what is appended to the string until finish() is its payload.
 template <typename Type>

@@ -16,7 +16,7 @@ ChannelInvitation::ChannelInvitation(std::string channelId, std::int32_t invitat
       conversationId(std::move(conversationId)),
       displayName(std::move(displayName)) {}
 
-void ChannelInvitation::describe(FieldList& field) {
+void ChannelInvitation::describe(FieldVisitor& field) {
   field(1, "channelId", channelId);
   field(2, "caption", caption);
   field(3, "invitationId", invitationId);
@@ -27,14 +27,14 @@ void ChannelInvitation::describe(FieldList& field) {
 ChannelInvitationAccepted::ChannelInvitationAccepted(std::int32_t invitationId)
     : invitationId(invitationId) {}
 
-void ChannelInvitationAccepted::describe(FieldList& field) {
+void ChannelInvitationAccepted::describe(FieldVisitor& field) {
   field(1, "invitationId", invitationId);
 }
 
 ChannelAddressRequest::ChannelAddressRequest(std::string externalChannelId)
     : externalChannelId(std::move(externalChannelId)) {}
 
-void ChannelAddressRequest::describe(FieldList& field) {
+void ChannelAddressRequest::describe(FieldVisitor& field) {
   field(1, "externalChannelId", externalChannelId);
 }
 
@@ -45,7 +45,7 @@ ChannelAddressUpdate::ChannelAddressUpdate(std::string externalChannelId,
       resultCode(resultCode),
       pin(std::move(pin)) {}
 
-void ChannelAddressUpdate::describe(FieldList& field) {
+void ChannelAddressUpdate::describe(FieldVisitor& field) {
   field(1, "externalChannelId", externalChannelId);
   field(2, "resultCode", resultCode);
   field(4, "pin", pin);
@@ -55,7 +55,7 @@ ConversationStatus::ConversationStatus(Status::type status, std::string convId,
                                        std::optional<std::string> channelId)
     : status(status), convId(std::move(convId)), channelId(std::move(channelId)) {}
 
-void ConversationStatus::describe(FieldList& field) {
+void ConversationStatus::describe(FieldVisitor& field) {
   field(1, "status", status);
   field(2, "convId", convId);
   field(4, "channelId", channelId);

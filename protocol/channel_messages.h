@@ -18,7 +18,7 @@ struct ChannelInvitation final : Coded<Message::ChannelInvitation> {
   ChannelInvitation(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct ChannelInvitationAccepted final : Coded<Message::ChannelInvitationAccepted> {
@@ -28,7 +28,7 @@ struct ChannelInvitationAccepted final : Coded<Message::ChannelInvitationAccepte
   ChannelInvitationAccepted(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Asks for the PIN of a channel's owner.
@@ -39,7 +39,7 @@ struct ChannelAddressRequest final : Coded<Message::ChannelAddressRequest> {
   ChannelAddressRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct ChannelAddressUpdate final : Coded<Message::ChannelAddressUpdate> {
@@ -56,7 +56,7 @@ struct ChannelAddressUpdate final : Coded<Message::ChannelAddressUpdate> {
   ChannelAddressUpdate(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The sender has ended the conversation.
@@ -73,7 +73,7 @@ struct ConversationStatus final : Coded<Message::ConversationStatus> {
   ConversationStatus(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -10,7 +10,7 @@ ReadReceipt::ReadReceipt(std::int32_t messageId, std::string convId)
     : messageId(messageId), convId(std::move(convId)) {}
 
 ReadReceipt::ReadReceipt(const std::uint8_t*& pos, const std::uint8_t* end) {
-  readOrExplain(name(), pos, [&](const std::uint8_t*& cursor) {
+  readOrExplain(*this, pos, [&](const std::uint8_t*& cursor) {
     bits::TleView frame;
     bits::readTle(frame, cursor, end);
     checkType(*this, frame);
@@ -28,20 +28,18 @@ ReadReceipt::ReadReceipt(const std::uint8_t*& pos, const std::uint8_t* end) {
 }
 
 void ReadReceipt::write(std::string& out) const {
-  writeOrExplain(name(), [&] {
-    bits::TleWriter frame(Message::ReadReceipt, out);
-    bits::write(messageId, out);
-    if (convId.size() > 65535) {
-      throw invalid_message("ReadReceipt convId size larger than 16-bit");
-    }
-    bits::write(static_cast<std::uint16_t>(convId.size()), out);
-    out += convId;
-    bits::LteWriter(0, out).finish();
-    frame.finish();
-  });
+  if (convId.size() > 65535) {
+    throw invalid_message("ReadReceipt convId size larger than 16-bit");
+  }
+  bits::TleWriter frame(Message::ReadReceipt, out);
+  bits::write(messageId, out);
+  bits::write(static_cast<std::uint16_t>(convId.size()), out);
+  out += convId;
+  bits::LteWriter(0, out).finish();
+  frame.finish();
 }
 
-void ReadReceipt::describe(FieldList& field) {  // for printing
+void ReadReceipt::describe(FieldVisitor& field) {  // for printing
   field(0, "messageId", messageId);
   field(0, "convId", convId);
 }
@@ -51,7 +49,7 @@ ReadReceiptInfo::ReadReceiptInfo(std::int64_t registrationId, std::vector<std::i
   checkArguments();
 }
 
-void ReadReceiptInfo::describe(FieldList& field) {
+void ReadReceiptInfo::describe(FieldVisitor& field) {
   field(1, "registrationId", registrationId);
   field(2, "messageIds", messageIds, Required);
 }
@@ -61,7 +59,7 @@ ReadReceipt2::ReadReceipt2(std::string convId, List<ReadReceiptInfo> messages)
   checkArguments();
 }
 
-void ReadReceipt2::describe(FieldList& field) {
+void ReadReceipt2::describe(FieldVisitor& field) {
   field(1, "convId", convId);
   field(2, "messages", messages);
 }
@@ -74,7 +72,7 @@ PrivateChatControl::PrivateChatControl(std::string conversationId, State::type s
       stopReason(stopReason),
       displayName(std::move(displayName)) {}
 
-void PrivateChatControl::describe(FieldList& field) {
+void PrivateChatControl::describe(FieldVisitor& field) {
   field(1, "conversationId", conversationId);
   field(2, "state", state);
   field(3, "stopReason", stopReason);
@@ -83,7 +81,7 @@ void PrivateChatControl::describe(FieldList& field) {
 
 Like::Like(std::string feedId, bool isLiked) : feedId(std::move(feedId)), isLiked(isLiked) {}
 
-void Like::describe(FieldList& field) {
+void Like::describe(FieldVisitor& field) {
   field(1, "feedId", feedId);
   field(2, "isLiked", isLiked);
 }
@@ -92,7 +90,7 @@ MessageRecallRequest::MessageRecallRequest(std::int32_t messageId, std::string c
                                            std::optional<bool> responseRequested)
     : messageId(messageId), convId(std::move(convId)), responseRequested(responseRequested) {}
 
-void MessageRecallRequest::describe(FieldList& field) {
+void MessageRecallRequest::describe(FieldVisitor& field) {
   field(1, "messageId", messageId);
   field(2, "convId", convId);
   field(3, "responseRequested", responseRequested);
@@ -102,7 +100,7 @@ MessageRecallResponse::MessageRecallResponse(std::int32_t messageId, std::string
                                              bool wasRecalled)
     : messageId(messageId), convId(std::move(convId)), wasRecalled(wasRecalled) {}
 
-void MessageRecallResponse::describe(FieldList& field) {
+void MessageRecallResponse::describe(FieldVisitor& field) {
   field(1, "messageId", messageId);
   field(2, "convId", convId);
   field(3, "wasRecalled", wasRecalled);
@@ -111,7 +109,7 @@ void MessageRecallResponse::describe(FieldList& field) {
 EphemeralMessage::EphemeralMessage(std::string token, std::string payload, std::int32_t viewTime)
     : token(std::move(token)), payload(std::move(payload)), viewTime(viewTime) {}
 
-void EphemeralMessage::describe(FieldList& field) {
+void EphemeralMessage::describe(FieldVisitor& field) {
   field(1, "token", token);
   field(2, "payload", payload, Bytes);
   field(3, "viewTime", viewTime);
@@ -121,7 +119,7 @@ EphemeralMessageUpdate::EphemeralMessageUpdate(std::string token, std::optional<
                                                std::optional<bool> screenshot)
     : token(std::move(token)), viewed(viewed), screenshot(screenshot) {}
 
-void EphemeralMessageUpdate::describe(FieldList& field) {
+void EphemeralMessageUpdate::describe(FieldVisitor& field) {
   field(1, "token", token);
   field(2, "viewed", viewed);
   field(3, "screenshot", screenshot);

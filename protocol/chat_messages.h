@@ -16,7 +16,7 @@ struct ReadReceipt final : Coded<Message::ReadReceipt> {
   void write(std::string& out) const override;
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The messages of one participant that were read.
@@ -28,7 +28,7 @@ struct ReadReceiptInfo final : Structure<"ReadReceiptInfo"> {
   ReadReceiptInfo(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The newer read receipt: many messages at once.
@@ -40,7 +40,7 @@ struct ReadReceipt2 final : Coded<Message::ReadReceipt2> {
   ReadReceipt2(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Requests, accepts or stops a private chat within a conversation.
@@ -64,7 +64,7 @@ struct PrivateChatControl final : Coded<Message::PrivateChatControl> {
   PrivateChatControl(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Likes or unlikes a feed item.
@@ -76,7 +76,7 @@ struct Like final : Coded<Message::Like> {
   Like(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Asks the recipients of a message to take it back.
@@ -90,7 +90,7 @@ struct MessageRecallRequest final : Coded<Message::MessageRecallRequest> {
   MessageRecallRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct MessageRecallResponse final : Coded<Message::MessageRecallResponse> {
@@ -102,7 +102,7 @@ struct MessageRecallResponse final : Coded<Message::MessageRecallResponse> {
   MessageRecallResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Shows the message in payload, the bytes that its write() gives, for a limited time.
@@ -115,7 +115,7 @@ struct EphemeralMessage final : Coded<Message::EphemeralMessage> {
   EphemeralMessage(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // An ephemeral message was viewed, or a screenshot of it taken.
@@ -129,7 +129,7 @@ struct EphemeralMessageUpdate final : Coded<Message::EphemeralMessageUpdate> {
   EphemeralMessageUpdate(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -26,7 +26,7 @@ ConfInvite::ConfInvite(std::string convId, std::string participants,
   checkArguments();
 }
 
-void ConfInvite::describe(FieldList& field) {
+void ConfInvite::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "convId", convId);
   field(2, "participants", participants);
@@ -42,7 +42,7 @@ void ConfInvite::describe(FieldList& field) {
 ConfAck::ConfAck(std::string convId, std::unique_ptr<PluginInfo> pluginInfo)
     : pluginInfo(std::move(pluginInfo)), convId(std::move(convId)) {}
 
-void ConfAck::describe(FieldList& field) {
+void ConfAck::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "convId", convId);
 }
@@ -60,7 +60,7 @@ ConfJoin::ConfJoin(std::string convId, std::string pin, std::optional<std::strin
       protectionSigningKey(std::move(protectionSigningKey)),
       clientCapabilities(clientCapabilities) {}
 
-void ConfJoin::describe(FieldList& field) {
+void ConfJoin::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "convId", convId);
   field(2, "pin", pin);
@@ -74,7 +74,7 @@ ConfLeave::ConfLeave(std::string convId, std::optional<ConfLeaveReason::type> re
                      std::unique_ptr<PluginInfo> pluginInfo)
     : pluginInfo(std::move(pluginInfo)), convId(std::move(convId)), reason(reason) {}
 
-void ConfLeave::describe(FieldList& field) {
+void ConfLeave::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "convId", convId);
   field(4, "reason", reason);
@@ -90,7 +90,7 @@ ConfAllowInvite::ConfAllowInvite(std::string convId, std::string pin,
       displayName(std::move(displayName)),
       senderDisplayName(std::move(senderDisplayName)) {}
 
-void ConfAllowInvite::describe(FieldList& field) {
+void ConfAllowInvite::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "convId", convId);
   field(2, "pin", pin);
@@ -105,7 +105,7 @@ ConfAllowInviteResponse::ConfAllowInviteResponse(std::string convId, std::string
       pin(std::move(pin)),
       allow(allow) {}
 
-void ConfAllowInviteResponse::describe(FieldList& field) {
+void ConfAllowInviteResponse::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "convId", convId);
   field(2, "pin", pin);

@@ -28,7 +28,7 @@ struct ConfInvite final : Coded<Message::ConfInvite> {
   ConfInvite(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Acknowledges a ConfInvite.
@@ -40,7 +40,7 @@ struct ConfAck final : Coded<Message::ConfAck> {
   ConfAck(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Someone joins a conference; not always the sender.
@@ -60,7 +60,7 @@ struct ConfJoin final : Coded<Message::ConfJoin> {
   ConfJoin(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The sender leaves the conference.
@@ -74,7 +74,7 @@ struct ConfLeave final : Coded<Message::ConfLeave> {
   ConfLeave(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Asks whether a contact may be invited into the conference.
@@ -91,7 +91,7 @@ struct ConfAllowInvite final : Coded<Message::ConfAllowInvite> {
   ConfAllowInvite(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct ConfAllowInviteResponse final : Coded<Message::ConfAllowInviteResponse> {
@@ -105,7 +105,7 @@ struct ConfAllowInviteResponse final : Coded<Message::ConfAllowInviteResponse> {
   ConfAllowInviteResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -22,7 +22,7 @@ Contact::Contact(std::string pins, std::optional<std::string> displayName,
       oldRegistrationId(oldRegistrationId),
       encryptedEncryptionKey(std::move(encryptedEncryptionKey)) {}
 
-void Contact::describe(FieldList& field) {
+void Contact::describe(FieldVisitor& field) {
   field(1, "displayName", displayName);
   field(2, "nickName", nickName);
   field(3, "pins", pins);
@@ -38,7 +38,7 @@ Category::Category(std::int32_t id, std::string name, Type::type type, List<Cont
   checkArguments();
 }
 
-void Category::describe(FieldList& field) {
+void Category::describe(FieldVisitor& field) {
   field(1, "id", id);
   field(2, "name", name);
   field(3, "type", type);
@@ -69,7 +69,7 @@ ContactListUpdate::ContactListUpdate(
   checkArguments();
 }
 
-void ContactListUpdate::describe(FieldList& field) {
+void ContactListUpdate::describe(FieldVisitor& field) {
   field(1, "registrationId", registrationId);
   field(2, "encryptedRegistrationKey", encryptedRegistrationKey, Secret);
   field(3, "categories", categories);
@@ -97,7 +97,7 @@ ContactListUpdateRequest::ContactListUpdateRequest(
   checkArguments();
 }
 
-void ContactListUpdateRequest::describe(FieldList& field) {
+void ContactListUpdateRequest::describe(FieldVisitor& field) {
   field(1, "requestType", requestType);
   field(2, "registrationId", registrationId);
   field(3, "encryptedRegistrationKey", encryptedRegistrationKey, Secret);
@@ -110,7 +110,7 @@ ContactListUpdateResponse::ContactListUpdateResponse(ResultCode::type resultCode
                                                      std::int32_t requestId)
     : resultCode(resultCode), contactListVersion(contactListVersion), requestId(requestId) {}
 
-void ContactListUpdateResponse::describe(FieldList& field) {
+void ContactListUpdateResponse::describe(FieldVisitor& field) {
   field(1, "resultCode", resultCode);
   field(2, "contactListVersion", contactListVersion);
   field(4, "requestId", requestId);
@@ -139,7 +139,7 @@ UserProfile::UserProfile(std::optional<std::string> displayName,
   checkArguments();
 }
 
-void UserProfile::describe(FieldList& field) {
+void UserProfile::describe(FieldVisitor& field) {
   field(1, "displayName", displayName);
   field(2, "personalMessage", personalMessage);
   field(3, "registrationPassword", registrationPassword, Secret);
@@ -167,7 +167,7 @@ UserProfileRequest::UserProfileRequest(std::int64_t registrationId,
       requestId(requestId),
       clientCapabilities(clientCapabilities) {}
 
-void UserProfileRequest::describe(FieldList& field) {
+void UserProfileRequest::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "registrationId", registrationId);
   field(2, "encryptedRegistrationKey", encryptedRegistrationKey, Secret);
@@ -189,7 +189,7 @@ UserProfileResponse::UserProfileResponse(ResultCode::type resultCode, std::int32
       profile(std::move(profile)),
       requestId(requestId) {}
 
-void UserProfileResponse::describe(FieldList& field) {
+void UserProfileResponse::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "resultCode", resultCode);
   field(2, "fields", fields);

@@ -27,7 +27,7 @@ struct Contact final : Structure<"Contact"> {
   Contact(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct Category final : Structure<"Category"> {
@@ -44,7 +44,7 @@ struct Category final : Structure<"Category"> {
   Category(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Changes of the contact list, both ways; a long list comes as a series.
@@ -75,7 +75,7 @@ struct ContactListUpdate final : CodedServer<ContactListUpdate, Message::Contact
   ContactListUpdate(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct ContactListUpdateRequest final
@@ -93,7 +93,7 @@ struct ContactListUpdateRequest final
   ContactListUpdateRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct ContactListUpdateResponse final
@@ -107,7 +107,7 @@ struct ContactListUpdateResponse final
   ContactListUpdateResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct UserProfile final : Structure<"UserProfile"> {
@@ -132,7 +132,7 @@ struct UserProfile final : Structure<"UserProfile"> {
   UserProfile(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Gets or changes the profile that the server keeps. Shares its type code with the response.
@@ -160,7 +160,7 @@ struct UserProfileRequest final : CodedServer<UserProfileRequest, Message::UserP
   std::string_view name() const override { return "UserProfileRequest"; }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct UserProfileResponse final : CodedServer<UserProfileResponse, Message::UserProfileResponse> {
@@ -177,7 +177,7 @@ struct UserProfileResponse final : CodedServer<UserProfileResponse, Message::Use
   UserProfileResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

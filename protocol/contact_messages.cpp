@@ -20,7 +20,7 @@ InviteAcceptedDataBlob::InviteAcceptedDataBlob(std::string cookie, std::string p
       clientVersion(clientVersion),
       originalContactInfo(std::move(originalContactInfo)) {}
 
-void InviteAcceptedDataBlob::describe(FieldList& field) {
+void InviteAcceptedDataBlob::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "cookie", cookie);
   field(2, "displayName", displayName);
@@ -34,7 +34,7 @@ DeleteContactBlob::DeleteContactBlob(std::optional<std::string> encryptedDeviceP
                                      std::unique_ptr<PluginInfo> pluginInfo)
     : pluginInfo(std::move(pluginInfo)), encryptedDevicePIN(std::move(encryptedDevicePIN)) {}
 
-void DeleteContactBlob::describe(FieldList& field) {
+void DeleteContactBlob::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "encryptedDevicePIN", encryptedDevicePIN);
 }
@@ -56,7 +56,7 @@ ContactVerification::ContactVerification(
       clientVersion(clientVersion),
       oldPin(std::move(oldPin)) {}
 
-void ContactVerification::describe(FieldList& field) {
+void ContactVerification::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "isRequest", isRequest);
   field(2, "message", message);
@@ -77,7 +77,7 @@ ContactKeyExchange::ContactKeyExchange(std::int32_t isRequest, std::string publi
       publicKey(std::move(publicKey)),
       requestId(requestId) {}
 
-void ContactKeyExchange::describe(FieldList& field) {
+void ContactKeyExchange::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "isRequest", isRequest);
   field(2, "publicKey", publicKey);
@@ -99,7 +99,7 @@ DisplayImageUpdate::DisplayImageUpdate(std::int64_t contactRegId, ResultCode::ty
       requestId(requestId),
       totalPackets(totalPackets) {}
 
-void DisplayImageUpdate::describe(FieldList& field) {
+void DisplayImageUpdate::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(2, "displayImageContentType", displayImageContentType);
   field(3, "displayImageContent", displayImageContent, Bytes);
@@ -118,7 +118,7 @@ CloudImage::CloudImage(std::string url, std::string res, std::string type, std::
       size(size),
       hash(std::move(hash)) {}
 
-void CloudImage::describe(FieldList& field) {
+void CloudImage::describe(FieldVisitor& field) {
   field(1, "url", url);
   field(2, "res", res);
   field(3, "type", type);

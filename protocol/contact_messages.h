@@ -23,7 +23,7 @@ struct InviteAcceptedDataBlob final : Coded<Message::InviteAcceptedDataBlob> {
   InviteAcceptedDataBlob(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The sender has removed the recipient from the contacts.
@@ -36,7 +36,7 @@ struct DeleteContactBlob final : Coded<Message::DeleteContactBlob> {
   DeleteContactBlob(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // A question to another client, its answer, or the notice that the sender is no contact.
@@ -65,7 +65,7 @@ struct ContactVerification final : Coded<Message::ContactVerification> {
   ContactVerification(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Public keys, from which both sides derive the key that they share.
@@ -80,7 +80,7 @@ struct ContactKeyExchange final : CodedServer<ContactKeyExchange, Message::Conta
   ContactKeyExchange(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // A contact's image, from the server.
@@ -102,7 +102,7 @@ struct DisplayImageUpdate final : CodedServer<DisplayImageUpdate, Message::Displ
   DisplayImageUpdate(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // An image in the cloud store.
@@ -118,7 +118,7 @@ struct CloudImage final : Structure<"CloudImage"> {
   CloudImage(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

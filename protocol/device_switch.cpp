@@ -13,7 +13,7 @@ DeviceSwitch::DeviceSwitch(std::int64_t registrationId, std::string encryptedReg
       oldPin(std::move(oldPin)),
       requestId(requestId) {}
 
-void DeviceSwitch::describe(FieldList& field) {
+void DeviceSwitch::describe(FieldVisitor& field) {
   field(1, "registrationId", registrationId);
   field(2, "encryptedRegistrationKey", encryptedRegistrationKey, Secret);
   field(3, "oldPin", oldPin);
@@ -23,7 +23,7 @@ void DeviceSwitch::describe(FieldList& field) {
 DeviceSwitchResponse::DeviceSwitchResponse(ResultCode::type resultCode, std::int32_t requestId)
     : resultCode(resultCode), requestId(requestId) {}
 
-void DeviceSwitchResponse::describe(FieldList& field) {
+void DeviceSwitchResponse::describe(FieldVisitor& field) {
   field(1, "resultCode", resultCode);
   field(2, "requestId", requestId);
 }
@@ -35,7 +35,7 @@ DeviceSwitched::DeviceSwitched(std::int64_t registrationId, std::string oldPin, 
       newPin(std::move(newPin)),
       hashedRegistrationPassword(std::move(hashedRegistrationPassword)) {}
 
-void DeviceSwitched::describe(FieldList& field) {
+void DeviceSwitched::describe(FieldVisitor& field) {
   field(1, "registrationId", registrationId);
   field(2, "oldPin", oldPin);
   field(3, "newPin", newPin);
@@ -46,7 +46,7 @@ DeviceSwitchConfirm::DeviceSwitchConfirm(std::string contactPin,
                                          std::optional<std::int64_t> contactRegistrationId)
     : contactPin(std::move(contactPin)), contactRegistrationId(contactRegistrationId) {}
 
-void DeviceSwitchConfirm::describe(FieldList& field) {
+void DeviceSwitchConfirm::describe(FieldVisitor& field) {
   field(1, "contactPin", contactPin);
   field(2, "contactRegistrationId", contactRegistrationId);
 }
@@ -58,7 +58,7 @@ DeviceSwitchConfirmResponse::DeviceSwitchConfirmResponse(std::int64_t registrati
       contactRegistrationId(contactRegistrationId),
       encryptedRegistrationKey(std::move(encryptedRegistrationKey)) {}
 
-void DeviceSwitchConfirmResponse::describe(FieldList& field) {
+void DeviceSwitchConfirmResponse::describe(FieldVisitor& field) {
   field(1, "registrationId", registrationId);
   field(2, "contactRegistrationId", contactRegistrationId);
   field(3, "encryptedRegistrationKey", encryptedRegistrationKey, Secret);

@@ -17,7 +17,7 @@ struct DeviceSwitch final : CodedServer<DeviceSwitch, Message::DeviceSwitch> {
   DeviceSwitch(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct DeviceSwitchResponse final
@@ -29,7 +29,7 @@ struct DeviceSwitchResponse final
   DeviceSwitchResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Tells a device that its account has moved.
@@ -44,7 +44,7 @@ struct DeviceSwitched final : Coded<Message::DeviceSwitched> {
   DeviceSwitched(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The answer to a contact who announces a new PIN.
@@ -56,7 +56,7 @@ struct DeviceSwitchConfirm final : Coded<Message::DeviceSwitchConfirm> {
   DeviceSwitchConfirm(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct DeviceSwitchConfirmResponse final : Coded<Message::DeviceSwitchConfirmResponse> {
@@ -69,7 +69,7 @@ struct DeviceSwitchConfirmResponse final : Coded<Message::DeviceSwitchConfirmRes
   DeviceSwitchConfirmResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -4,144 +4,134 @@
 
 namespace yul::yul_im {
 
-void FieldWriter::operator()(const std::string& text) const {
+void FieldWriter::grow(std::size_t size) {
+  const std::size_t used = pos_ - buffer_;
+  const std::size_t capacity = std::max(used + size, 2 * static_cast<std::size_t>(end_ - buffer_));
+  std::unique_ptr<char[]> larger(new char[capacity]);
+  std::memcpy(larger.get(), buffer_, used);
+  heap_ = std::move(larger);
+  buffer_ = heap_.get();
+  pos_ = buffer_ + used;
+  end_ = buffer_ + capacity;
+}
+
+void FieldWriter::appendTo(std::string& out, std::uint32_t type, std::size_t width) {
+  std::memset(room(kHeaderSize), 0, kHeaderSize);
+  char* begin = buffer_ + kFrameRoom;
+  const std::size_t length = pos_ - begin;
+  const std::size_t lengthSize = bits::varintSize(length);
+  bits::putVarint(length, begin -= lengthSize, lengthSize);
+  for (; width--; type >>= 8) *--begin = static_cast<char>(type);
+  out.append(begin, pos_ - begin);
+}
+
+void FieldWriter::writeText(std::uint8_t tag, const std::string& text) {
   // An empty text looks like the one of old clients: no flag, a NUL.
-  const bool flagged = !(flags & Bytes) && !text.empty();
-  bits::LteWriter field(flagged ? tag | bits::protocol::kTextFlag : tag, out);
-  if (!(flags & Bytes)) out.push_back(0);
-  out += text;
-  field.finish();
+  if (!text.empty()) tag |= bits::protocol::kTextFlag;
+  char* const payload = begin(tag, text.size() + 1);
+  *payload = 0;
+  std::memcpy(payload + 1, text.data(), text.size());
 }
 
-void FieldWriter::operator()(const Tle& structure) const {
-  bits::LteWriter field(tag, out);
-  structure.write(out);
-  field.finish();
+void FieldWriter::writeBytes(std::uint8_t tag, const std::string& bytes) {
+  std::memcpy(begin(tag, bytes.size()), bytes.data(), bytes.size());
 }
 
-void FieldWriter::operator()(std::int64_t value) const {
-  bits::LteWriter field(tag, out);
-  bits::writeVarint64(value, out);
-  field.finish();
+void FieldWriter::write(std::uint8_t tag, unsigned, const std::int64_t& varint) {
+  const std::size_t size = bits::varintSize(varint);
+  bits::putVarint(varint, begin(tag, size), size);
 }
 
-void FieldReader::operator()(std::string& text) const {
+void FieldWriter::writeStructure(std::uint8_t tag, const Tle& structure) {
+  const std::size_t start = room(kHeaderSize) - buffer_;
+  structure.write(*this);
+  char* const field = buffer_ + start;
+  putHeader(field, tag, pos_ - field - kHeaderSize);
+}
+
+void FieldReader::readAll() {
+  next();
+  while (field_.begin) {
+    const std::uint8_t* const unread = field_.begin;
+    FieldVisitor(*this).visit(structure_);
+    if (field_.begin != unread) continue;
+    pos_ = field_.end;  // no member wants it
+    next();
+  }
+  if (isMessage_ && !hasEndMarker_) {
+    throw invalid_message(std::string(structure_.name()) + " does not contain a TLE end marker");
+  }
+  FieldChecker checker(met_);
+  FieldVisitor(checker).visit(structure_);
+  if (!checker.missing().empty()) {
+    throw invalid_message(std::string(structure_.name()) +
+                          " missing required field(s):" + checker.missing());
+  }
+}
+
+void FieldReader::next() {
+  const std::size_t offset = pos_ - start_;
+  if (pos_ != end_) {
+    bits::readLte(field_, pos_, end_);
+    if (field_.tag || !isMessage_) return;
+    if (field_.length) {
+      throw invalid_message(structure_.name(), "Invalid TLE end marker: LTE size is not zero",
+                            offset);
+    }
+    if (pos_ != end_) {
+      throw invalid_message(structure_.name(), "TLE end marker found before end of TLE", offset);
+    }
+    hasEndMarker_ = true;
+  }
+  field_ = {};
+}
+
+void FieldReader::failDuplicate(const char* name) const {
+  throw invalid_message(std::string(structure_.name()) + ": Found duplicate LTE for " + name +
+                        " field");
+}
+
+void FieldReader::read(unsigned, std::int64_t& varint) {
+  varint = static_cast<std::int64_t>(bits::readVarint64(pos_, field_.end));
+}
+
+void FieldReader::read(unsigned, bool& value) {
+  value = bits::read<std::uint8_t>(pos_, field_.end) != 0;
+}
+
+void FieldReader::read(unsigned flags, std::string& value) {
   if (flags & Bytes) {
-    text.assign(field.begin, field.end);
+    value.assign(field_.begin, field_.end);
   } else {
-    bits::protocol::readString(field, text);
+    bits::protocol::readString(field_, value);
   }
-  pos = field.end;
+  pos_ = field_.end;
 }
 
-void FieldReader::operator()(std::int64_t& value) const {
-  value = static_cast<std::int64_t>(bits::readVarint64(pos, field.end));
-}
-
-void FieldReader::operator()(bool& value) const {
-  value = bits::read<std::uint8_t>(pos, field.end) != 0;
-}
-
-void FieldPrinter::operator()(const std::string& text) const {
+void FieldPrinter::print(unsigned flags, const std::string& value) {
   if (flags & Secret) {
-    out << "len=" << text.size();
+    out_ << "len=" << value.size();
   } else if (flags & Bytes) {
-    out << "len=" << text.size() << ", " << string::Hex{text.data(), text.size()};
+    out_ << "len=" << value.size() << ", " << string::Hex{value.data(), value.size()};
   } else {
-    out << '"' << text << '"';
+    out_ << '"' << value << '"';
   }
 }
 
-void FieldPrinter::operator()(const Tle& structure) const { structure.print(out, level); }
-void FieldPrinter::operator()(std::int64_t value) const { out << value; }
-void FieldPrinter::operator()(float value) const { out << value; }
-void FieldPrinter::operator()(bool value) const { out << (value ? "true" : "false"); }
+void FieldPrinter::print(unsigned, bool value) { out_ << (value ? "true" : "false"); }
 
-void FieldList::write(std::string& out) const {
-  for (std::size_t i = 0; i < size_; ++i) {
-    const Field& field = fields_[i];
-    field.kind->write({out, field.tag, field.flags}, field.member);
-  }
-}
-
-void FieldList::print(std::ostream& out, unsigned level) const {
-  out << "{\n";
-  for (std::size_t i = 0; i < size_; ++i) {
-    const Field& field = fields_[i];
-    if (!field.kind->count(field.member)) continue;
-    indent(out, level + 1) << field.name << ": ";
-    field.kind->print({out, level + 1, field.flags}, field.member);
-    out << '\n';
-  }
-  indent(out, level) << '}';
-}
-
-FieldList::Field* FieldList::find(std::uint8_t tag) {
-  for (std::size_t tried = 0; tried < size_; ++tried) {
-    Field& field = fields_[next_];
-    if (tag == field.tag || (field.isText && tag == (field.tag | bits::protocol::kTextFlag))) {
-      return &field;
-    }
-    if (++next_ == size_) next_ = 0;
-  }
-  return nullptr;
-}
-
-void FieldList::read(std::string_view structure, bool isMessage, const std::uint8_t* start,
-                     const std::uint8_t*& pos, const std::uint8_t* end) {
-  bool ended = !isMessage;
-  while (pos != end) {
-    const std::size_t offset = pos - start;
-    bits::LteView lte;
-    bits::readLte(lte, pos, end);
-    if (isMessage && lte.tag == 0) {
-      if (lte.length) {
-        throw invalid_message(structure, "Invalid TLE end marker: LTE size is not zero", offset);
-      }
-      if (pos != end) {
-        throw invalid_message(structure, "TLE end marker found before end of TLE", offset);
-      }
-      ended = true;
-    } else if (Field* const field = find(lte.tag)) {
-      if (field->met && !field->kind->repeats) {
-        throw invalid_message(std::string(structure) + ": Found duplicate LTE for " + field->name +
-                              " field");
-      }
-      field->met = true;
-      field->kind->read({lte, pos, field->flags}, field->member);
-    } else {
-      pos = lte.end;
-    }
-  }
-  if (!ended) throw invalid_message(std::string(structure) + " does not contain a TLE end marker");
-  checkRequired(structure);
-}
-
-void FieldList::checkRequired(std::string_view structure) const {
-  std::string missing;
-  for (std::size_t i = 0; i < size_; ++i) {
-    const Field& field = fields_[i];
-    if (!(field.flags & Required) || (field.met && field.kind->count(field.member))) continue;
-    missing.append(" ").append(field.name);
-  }
-  if (!missing.empty()) {
-    throw invalid_message(std::string(structure) + " missing required field(s):" + missing);
-  }
-}
-
-void FieldList::checkArguments(std::string_view structure) const {
+void FieldChecker::check(const char* name, bool isRequired, bool isList, std::size_t count) {
   constexpr std::size_t maxElements = 65535;
-  for (std::size_t i = 0; i < size_; ++i) {
-    const Field& field = fields_[i];
-    const std::size_t count = field.kind->count(field.member);
-    const char* const problem = count > maxElements ? " exceeds the max number of elements"
-                                : count || !(field.flags & Required) ? nullptr
-                                : field.kind->list ? " is required and cannot be empty"
-                                                   : " is required and cannot be null";
-    if (problem) {
-      throw invalid_message(std::string(structure) + " field " + field.name + problem);
-    }
+  if (met_) {
+    if (isRequired) missing_.append(" ").append(name);
+    return;
   }
+  const auto fail = [&](const char* problem) {
+    throw invalid_message(std::string(structure_->name()) + " field " + name + problem);
+  };
+  if (count > maxElements) fail(" exceeds the max number of elements");
+  if (!isRequired || count) return;
+  fail(isList ? " is required and cannot be empty" : " is required and cannot be null");
 }
 
 }  // namespace yul::yul_im

@@ -9,7 +9,7 @@ namespace yul::yul_im {
 FileSlice::FileSlice(std::string data, std::int32_t startIndex, std::int32_t length)
     : data(std::move(data)), startIndex(startIndex), length(length) {}
 
-void FileSlice::describe(FieldList& field) {
+void FileSlice::describe(FieldVisitor& field) {
   field(1, "data", data, Bytes);
   field(2, "startIndex", startIndex);
   field(3, "length", length);
@@ -37,7 +37,7 @@ FileTransferBlob::FileTransferBlob(
       messageId(messageId),
       isOuterCircle(isOuterCircle) {}
 
-void FileTransferBlob::describe(FieldList& field) {
+void FileTransferBlob::describe(FieldVisitor& field) {
   field(1, "contentType", contentType);
   field(2, "fileName", fileName);
   field(3, "fileData", fileData, Bytes);

@@ -14,7 +14,7 @@ struct FileSlice final : Structure<"FileSlice"> {
   FileSlice(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Every step of a file transfer; its type says which.
@@ -49,7 +49,7 @@ struct FileTransferBlob final : Coded<Message::FileTransferBlob> {
   FileTransferBlob(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

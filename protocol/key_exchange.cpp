@@ -10,7 +10,7 @@ ProtectionKeyExchangeHeader::ProtectionKeyExchangeHeader(ProtectionVersion::type
                                                          Method::type method, std::string id)
     : version(version), method(method), id(std::move(id)) {}
 
-void ProtectionKeyExchangeHeader::describe(FieldList& field) {
+void ProtectionKeyExchangeHeader::describe(FieldVisitor& field) {
   field(1, "version", version);
   field(2, "method", method);
   field(3, "id", id, Bytes);
@@ -20,7 +20,7 @@ ProtectionKeyExchangeEncmacPayload::ProtectionKeyExchangeEncmacPayload(std::stri
                                                                        std::string hmac)
     : encryptedPayload(std::move(encryptedPayload)), hmac(std::move(hmac)) {}
 
-void ProtectionKeyExchangeEncmacPayload::describe(FieldList& field) {
+void ProtectionKeyExchangeEncmacPayload::describe(FieldVisitor& field) {
   field(1, "encryptedPayload", encryptedPayload, Bytes);
   field(2, "hmac", hmac, Bytes);
 }
@@ -28,7 +28,7 @@ void ProtectionKeyExchangeEncmacPayload::describe(FieldList& field) {
 ProtectionSignature::ProtectionSignature(std::string sValue, std::string rValue)
     : sValue(std::move(sValue)), rValue(std::move(rValue)) {}
 
-void ProtectionSignature::describe(FieldList& field) {
+void ProtectionSignature::describe(FieldVisitor& field) {
   field(1, "sValue", sValue, Bytes);
   field(2, "rValue", rValue, Bytes);
 }
@@ -42,7 +42,7 @@ ProtectionKeyExchange2Payload::ProtectionKeyExchange2Payload(
   checkArguments();
 }
 
-void ProtectionKeyExchange2Payload::describe(FieldList& field) {
+void ProtectionKeyExchange2Payload::describe(FieldVisitor& field) {
   field(1, "signingKey", signingKey, Bytes);
   field(2, "encryptionKey", encryptionKey, Bytes);
   field(3, "signature", signature, Required);
@@ -58,7 +58,7 @@ ProtectionKeyExchange3Payload::ProtectionKeyExchange3Payload(
   checkArguments();
 }
 
-void ProtectionKeyExchange3Payload::describe(FieldList& field) {
+void ProtectionKeyExchange3Payload::describe(FieldVisitor& field) {
   field(1, "signingKey", signingKey, Bytes);
   field(2, "encryptionKey", encryptionKey, Bytes);
   field(3, "authTag", authTag, Bytes);
@@ -75,7 +75,7 @@ SecondaryKey::SecondaryKey(ProtectionVersion::type version, std::string nonce, s
   checkArguments();
 }
 
-void SecondaryKey::describe(FieldList& field) {
+void SecondaryKey::describe(FieldVisitor& field) {
   field(1, "version", version);
   field(2, "nonce", nonce, Bytes);
   field(3, "counter", counter);
@@ -91,7 +91,7 @@ ProtectedParticipant::ProtectedParticipant(std::string pin, std::string displayN
       signingKey(std::move(signingKey)),
       clientCapabilities(clientCapabilities) {}
 
-void ProtectedParticipant::describe(FieldList& field) {
+void ProtectedParticipant::describe(FieldVisitor& field) {
   field(1, "pin", pin);
   field(2, "displayName", displayName);
   field(3, "signingKey", signingKey, Bytes);
@@ -118,7 +118,7 @@ ProtectionKeyExchange1::ProtectionKeyExchange1(std::unique_ptr<ProtectionKeyExch
   checkArguments();
 }
 
-void ProtectionKeyExchange1::describe(FieldList& field) {
+void ProtectionKeyExchange1::describe(FieldVisitor& field) {
   field(1, "header", header, Required);
   field(2, "key", key, Bytes);
   field(3, "question", question);
@@ -141,7 +141,7 @@ ProtectionKeyExchange2::ProtectionKeyExchange2(
   checkArguments();
 }
 
-void ProtectionKeyExchange2::describe(FieldList& field) {
+void ProtectionKeyExchange2::describe(FieldVisitor& field) {
   field(1, "header", header, Required);
   field(2, "key", key, Bytes);
   field(3, "encmacPayload", encmacPayload, Required);
@@ -155,7 +155,7 @@ ProtectionKeyExchange3::ProtectionKeyExchange3(
   checkArguments();
 }
 
-void ProtectionKeyExchange3::describe(FieldList& field) {
+void ProtectionKeyExchange3::describe(FieldVisitor& field) {
   field(1, "header", header, Required);
   field(2, "encmacPayload", encmacPayload, Required);
 }
@@ -167,7 +167,7 @@ ProtectionKeyExchange4::ProtectionKeyExchange4(
   checkArguments();
 }
 
-void ProtectionKeyExchange4::describe(FieldList& field) {
+void ProtectionKeyExchange4::describe(FieldVisitor& field) {
   field(1, "header", header, Required);
   field(2, "encmacPayload", encmacPayload, Required);
 }
@@ -178,7 +178,7 @@ ProtectionKeyExchangeFailure::ProtectionKeyExchangeFailure(
   checkArguments();
 }
 
-void ProtectionKeyExchangeFailure::describe(FieldList& field) {
+void ProtectionKeyExchangeFailure::describe(FieldVisitor& field) {
   field(1, "header", header, Required);
   field(2, "failureReason", failureReason);
 }

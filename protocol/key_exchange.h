@@ -19,7 +19,7 @@ struct ProtectionKeyExchangeHeader final : Structure<"ProtectionKeyExchangeHeade
   ProtectionKeyExchangeHeader(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // An encrypted block and the MAC over it.
@@ -33,7 +33,7 @@ struct ProtectionKeyExchangeEncmacPayload final : Structure<"ProtectionKeyExchan
   }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct ProtectionSignature final : Structure<"ProtectionSignature"> {
@@ -44,7 +44,7 @@ struct ProtectionSignature final : Structure<"ProtectionSignature"> {
   ProtectionSignature(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Written, encrypted and put into the block of message 2.
@@ -60,7 +60,7 @@ struct ProtectionKeyExchange2Payload final : Structure<"ProtectionKeyExchange2Pa
   }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The same for message 3.
@@ -78,7 +78,7 @@ struct ProtectionKeyExchange3Payload final : Structure<"ProtectionKeyExchange3Pa
   }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // A sealed key; travels as its own bytes.
@@ -94,7 +94,7 @@ struct SecondaryKey final : Structure<"SecondaryKey"> {
   SecondaryKey(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // A participant of a protected conference.
@@ -109,7 +109,7 @@ struct ProtectedParticipant final : Structure<"ProtectedParticipant"> {
   ProtectedParticipant(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Opens an exchange of the keys that protect a chat.
@@ -133,7 +133,7 @@ struct ProtectionKeyExchange1 final : Coded<Message::ProtectionKeyExchange1> {
   ProtectionKeyExchange1(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct ProtectionKeyExchange2 final : Coded<Message::ProtectionKeyExchange2> {
@@ -148,7 +148,7 @@ struct ProtectionKeyExchange2 final : Coded<Message::ProtectionKeyExchange2> {
   ProtectionKeyExchange2(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct ProtectionKeyExchange3 final : Coded<Message::ProtectionKeyExchange3> {
@@ -160,7 +160,7 @@ struct ProtectionKeyExchange3 final : Coded<Message::ProtectionKeyExchange3> {
   ProtectionKeyExchange3(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct ProtectionKeyExchange4 final : Coded<Message::ProtectionKeyExchange4> {
@@ -172,7 +172,7 @@ struct ProtectionKeyExchange4 final : Coded<Message::ProtectionKeyExchange4> {
   ProtectionKeyExchange4(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Ends an exchange.
@@ -191,7 +191,7 @@ struct ProtectionKeyExchangeFailure final : Coded<Message::ProtectionKeyExchange
   }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -35,7 +35,7 @@ AddressInfo::AddressInfo(std::optional<std::string> extension, std::optional<std
       url(std::move(url)),
       phoneNumber(std::move(phoneNumber)) {}
 
-void AddressInfo::describe(FieldList& field) {
+void AddressInfo::describe(FieldVisitor& field) {
   field(1, "extension", extension);
   field(2, "street", street);
   field(3, "postalCode", postalCode);
@@ -66,7 +66,7 @@ QualifiedCoordinates::QualifiedCoordinates(std::optional<std::string> encryptedL
       horizontalAccuracy(horizontalAccuracy),
       verticalAccuracy(verticalAccuracy) {}
 
-void QualifiedCoordinates::describe(FieldList& field) {
+void QualifiedCoordinates::describe(FieldVisitor& field) {
   field(1, "encryptedLatitude", encryptedLatitude);
   field(2, "encryptedLongitude", encryptedLongitude);
   field(3, "encryptedAltitude", encryptedAltitude);
@@ -91,7 +91,7 @@ BusinessInfo::BusinessInfo(std::optional<std::string> phone, std::optional<std::
       rating(rating),
       sponsorFlag(sponsorFlag) {}
 
-void BusinessInfo::describe(FieldList& field) {
+void BusinessInfo::describe(FieldVisitor& field) {
   field(1, "phone", phone);
   field(2, "url", url);
   field(3, "distance", distance);
@@ -118,7 +118,7 @@ Location::Location(std::unique_ptr<AddressInfo> addressInfo, std::optional<float
       businessInfo(std::move(businessInfo)),
       name(std::move(name)) {}
 
-void Location::describe(FieldList& field) {
+void Location::describe(FieldVisitor& field) {
   field(1, "addressInfo", addressInfo);
   field(2, "course", course);
   field(3, "qualifiedCoordinates", qualifiedCoordinates);

@@ -42,7 +42,7 @@ struct AddressInfo final : Structure<"AddressInfo"> {
   AddressInfo(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The coordinates are enciphered for the recipient; the accuracies are plain.
@@ -61,7 +61,7 @@ struct QualifiedCoordinates final : Structure<"QualifiedCoordinates"> {
   QualifiedCoordinates(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct BusinessInfo final : Structure<"BusinessInfo"> {
@@ -84,7 +84,7 @@ struct BusinessInfo final : Structure<"BusinessInfo"> {
   BusinessInfo(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // A place that a user shares, in a NotificationDataBlob.
@@ -105,7 +105,7 @@ struct Location final : Structure<"Location"> {
   Location(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -41,7 +41,7 @@ NotificationDataBlob::NotificationDataBlob(
   checkArguments();
 }
 
-void NotificationDataBlob::describe(FieldList& field) {
+void NotificationDataBlob::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "type", type);
   field(2, "personalMessage", personalMessage);
@@ -83,7 +83,7 @@ ChangeInfoBlob::ChangeInfoBlob(std::string pin, std::optional<std::string> displ
   checkArguments();
 }
 
-void ChangeInfoBlob::describe(FieldList& field) {
+void ChangeInfoBlob::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "pin", pin);
   field(2, "displayName", displayName);
@@ -103,7 +103,7 @@ ClientStatus::ClientStatus(List<PluginInfo> pluginInfo, std::optional<std::int64
   checkArguments();
 }
 
-void ClientStatus::describe(FieldList& field) {
+void ClientStatus::describe(FieldVisitor& field) {
   field(1, "pluginInfo", pluginInfo);
   field(2, "registrationId", registrationId);
   field(3, "encryptedRegistrationKey", encryptedRegistrationKey, Secret);
@@ -122,7 +122,7 @@ SharedAdBlob::SharedAdBlob(std::string conversationId, AdType::type adType, std:
       uid(std::move(uid)),
       messageId(messageId) {}
 
-void SharedAdBlob::describe(FieldList& field) {
+void SharedAdBlob::describe(FieldVisitor& field) {
   field(1, "conversationId", conversationId);
   field(2, "comment", comment);
   field(3, "adType", adType);

@@ -55,7 +55,7 @@ struct NotificationDataBlob final : Coded<Message::NotificationDataBlob> {
   NotificationDataBlob(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Tells a contact of new identity data. One without a change carries a packet's PacketInfo.
@@ -79,7 +79,7 @@ struct ChangeInfoBlob final : Coded<Message::ChangeInfoBlob> {
   ChangeInfoBlob(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The client's partner applications.
@@ -93,7 +93,7 @@ struct ClientStatus final : Coded<Message::ClientStatus> {
   ClientStatus(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // An advertisement that a user shares into a conversation.
@@ -113,7 +113,7 @@ struct SharedAdBlob final : Coded<Message::SharedAdBlob> {
   SharedAdBlob(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -16,7 +16,7 @@ PacketHeaderData::PacketHeaderData(std::int32_t endPoint, std::string sourceAddr
       destinationAddress(std::move(destinationAddress)),
       messageType(messageType) {}
 
-void PacketHeaderData::describe(FieldList& field) {
+void PacketHeaderData::describe(FieldVisitor& field) {
   field(1, "endPoint", endPoint);
   field(2, "sourceAddressType", sourceAddressType);
   field(3, "sourceAddress", sourceAddress);
@@ -30,7 +30,7 @@ PacketHeader::PacketHeader(std::int16_t type, std::unique_ptr<PacketHeaderData> 
   checkArguments();
 }
 
-void PacketHeader::describe(FieldList& field) {
+void PacketHeader::describe(FieldVisitor& field) {
   field(1, "type", type);
   field(2, "data", data, Required);
 }
@@ -48,7 +48,7 @@ PacketInfo::PacketInfo(ClientVersion::type clientVersion, std::int32_t sequence,
       clientCapabilities(clientCapabilities),
       priority(priority) {}
 
-void PacketInfo::describe(FieldList& field) {
+void PacketInfo::describe(FieldVisitor& field) {
   field(1, "clientVersion", clientVersion);
   field(2, "sequence", sequence);
   field(3, "timestamp", timestamp);

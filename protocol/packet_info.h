@@ -19,7 +19,7 @@ struct PacketHeaderData final : Structure<"PacketHeaderData"> {
   PacketHeaderData(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Stands before the message and names its source and destination.
@@ -31,7 +31,7 @@ struct PacketHeader final : Coded<Message::PacketHeader> {
   PacketHeader(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Stands behind the message and describes the sending client.
@@ -51,7 +51,7 @@ struct PacketInfo final : Coded<Message::PacketInfo> {
   PacketInfo(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -14,7 +14,7 @@ PlatformControlRequest::PlatformControlRequest(std::int32_t requestId,
   checkArguments();
 }
 
-void PlatformControlRequest::describe(FieldList& field) {
+void PlatformControlRequest::describe(FieldVisitor& field) {
   field(1, "requestId", requestId);
   field(2, "pluginInfo", pluginInfo, Required);
   field(3, "command", command);
@@ -24,7 +24,7 @@ PlatformControlResponse::PlatformControlResponse(std::int32_t requestId,
                                                  PluginCommandResult::type resultCode)
     : requestId(requestId), resultCode(resultCode) {}
 
-void PlatformControlResponse::describe(FieldList& field) {
+void PlatformControlResponse::describe(FieldVisitor& field) {
   field(1, "requestId", requestId);
   field(2, "resultCode", resultCode);
 }
@@ -35,7 +35,7 @@ PlatformControlMultiRequest::PlatformControlMultiRequest(std::int32_t packetId,
   checkArguments();
 }
 
-void PlatformControlMultiRequest::describe(FieldList& field) {
+void PlatformControlMultiRequest::describe(FieldVisitor& field) {
   field(1, "packetId", packetId);
   field(3, "pluginInfoCmd", pluginInfoCmd);
 }
@@ -46,7 +46,7 @@ PlatformControlMultiResponse::PlatformControlMultiResponse(
   checkArguments();
 }
 
-void PlatformControlMultiResponse::describe(FieldList& field) {
+void PlatformControlMultiResponse::describe(FieldVisitor& field) {
   field(1, "packetId", packetId);
   field(3, "pluginResponse", pluginResponse);
 }
@@ -60,7 +60,7 @@ PlatformNotification::PlatformNotification(std::int32_t platformState,
   checkArguments();
 }
 
-void PlatformNotification::describe(FieldList& field) {
+void PlatformNotification::describe(FieldVisitor& field) {
   field(1, "pluginState", pluginState);
   field(2, "platformState", platformState);
   field(3, "qaidEcoId", qaidEcoId);
@@ -78,7 +78,7 @@ ConnectionManageBlob::ConnectionManageBlob(Type::type type, std::optional<std::s
       legacyLinkId(legacyLinkId),
       reasonCode(reasonCode) {}
 
-void ConnectionManageBlob::describe(FieldList& field) {
+void ConnectionManageBlob::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "type", type);
   field(3, "message", message);

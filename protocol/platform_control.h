@@ -18,7 +18,7 @@ struct PlatformControlRequest final
   PlatformControlRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct PlatformControlResponse final
@@ -30,7 +30,7 @@ struct PlatformControlResponse final
   PlatformControlResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Several commands at once.
@@ -42,7 +42,7 @@ struct PlatformControlMultiRequest final : Coded<Message::PlatformControlMultiRe
   PlatformControlMultiRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct PlatformControlMultiResponse final : Coded<Message::PlatformControlMultiResponse> {
@@ -56,7 +56,7 @@ struct PlatformControlMultiResponse final : Coded<Message::PlatformControlMultiR
   }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The sender's applications, and what the recipient is asked to do.
@@ -82,7 +82,7 @@ struct PlatformNotification final : Coded<Message::PlatformNotification> {
   PlatformNotification(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 std::ostream& operator<<(std::ostream& out, PlatformNotification::PlatformState::type state);
@@ -108,7 +108,7 @@ struct ConnectionManageBlob final : Coded<Message::ConnectionManageBlob> {
   ConnectionManageBlob(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

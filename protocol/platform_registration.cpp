@@ -20,7 +20,7 @@ PlatformRegistrationRequest::PlatformRegistrationRequest(std::int32_t requestId,
       description(std::move(description)),
       appType(appType) {}
 
-void PlatformRegistrationRequest::describe(FieldList& field) {
+void PlatformRegistrationRequest::describe(FieldVisitor& field) {
   field(1, "requestId", requestId);
   field(2, "appId", appId);
   field(3, "name", name);
@@ -41,7 +41,7 @@ PlatformRegistrationResponse::PlatformRegistrationResponse(std::int32_t requestI
   checkArguments();
 }
 
-void PlatformRegistrationResponse::describe(FieldList& field) {
+void PlatformRegistrationResponse::describe(FieldVisitor& field) {
   field(1, "requestId", requestId);
   field(2, "pluginInfo", pluginInfo, Required);
   field(3, "expirationDate", expirationDate);
@@ -54,7 +54,7 @@ PlatformUnregistrationRequest::PlatformUnregistrationRequest(std::int32_t reques
   checkArguments();
 }
 
-void PlatformUnregistrationRequest::describe(FieldList& field) {
+void PlatformUnregistrationRequest::describe(FieldVisitor& field) {
   field(1, "requestId", requestId);
   field(2, "pluginInfo", pluginInfo, Required);
 }
@@ -63,7 +63,7 @@ PlatformUnregistrationResponse::PlatformUnregistrationResponse(std::int32_t requ
                                                                ResultCode::type resultCode)
     : requestId(requestId), resultCode(resultCode) {}
 
-void PlatformUnregistrationResponse::describe(FieldList& field) {
+void PlatformUnregistrationResponse::describe(FieldVisitor& field) {
   field(1, "requestId", requestId);
   field(2, "resultCode", resultCode);
 }

@@ -28,7 +28,7 @@ struct PlatformRegistrationRequest final
   PlatformRegistrationRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct PlatformRegistrationResponse final
@@ -45,7 +45,7 @@ struct PlatformRegistrationResponse final
   }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct PlatformUnregistrationRequest final
@@ -59,7 +59,7 @@ struct PlatformUnregistrationRequest final
   }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct PlatformUnregistrationResponse final
@@ -73,7 +73,7 @@ struct PlatformUnregistrationResponse final
   }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

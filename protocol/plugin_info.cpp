@@ -23,7 +23,7 @@ PluginInfo::PluginInfo(std::int64_t pcid, std::int64_t appInstId,
       blocked(blocked),
       platformVersion(platformVersion) {}
 
-void PluginInfo::describe(FieldList& field) {
+void PluginInfo::describe(FieldVisitor& field) {
   field(1, "pcid", pcid);
   field(2, "appInstId", appInstId);
   field(3, "vendmereId", vendmereId);
@@ -41,7 +41,7 @@ PluginInfoCommand::PluginInfoCommand(std::int32_t requestId, std::int64_t pcid,
                                      std::optional<BlockCommand::type> blockCommand)
     : requestId(requestId), pcid(pcid), appInstId(appInstId), blockCommand(blockCommand) {}
 
-void PluginInfoCommand::describe(FieldList& field) {
+void PluginInfoCommand::describe(FieldVisitor& field) {
   field(1, "requestId", requestId);
   field(2, "pcid", pcid);
   field(3, "appInstId", appInstId);
@@ -53,7 +53,7 @@ PluginInfoCommandResponse::PluginInfoCommandResponse(std::int32_t requestId, std
                                                      PluginCommandResult::type resultCode)
     : requestId(requestId), pcid(pcid), appInstId(appInstId), resultCode(resultCode) {}
 
-void PluginInfoCommandResponse::describe(FieldList& field) {
+void PluginInfoCommandResponse::describe(FieldVisitor& field) {
   field(1, "requestId", requestId);
   field(2, "pcid", pcid);
   field(3, "appInstId", appInstId);
@@ -63,7 +63,7 @@ void PluginInfoCommandResponse::describe(FieldList& field) {
 PluginState::PluginState(std::int64_t state, std::unique_ptr<PluginInfo> pluginInfo)
     : pluginInfo(std::move(pluginInfo)), state(state) {}
 
-void PluginState::describe(FieldList& field) {
+void PluginState::describe(FieldVisitor& field) {
   field(1, "pluginInfo", pluginInfo);
   field(2, "state", state);
 }

@@ -26,7 +26,7 @@ struct PluginInfo final : Structure<"PluginInfo"> {
   PluginInfo(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Blocks or unblocks one application, in a PlatformControlMultiRequest.
@@ -41,7 +41,7 @@ struct PluginInfoCommand final : Structure<"PluginInfoCommand"> {
   PluginInfoCommand(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Repeats the ids of the command that it answers.
@@ -56,7 +56,7 @@ struct PluginInfoCommandResponse final : Structure<"PluginInfoCommandResponse"> 
   PluginInfoCommandResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Whether a contact has an application.
@@ -72,7 +72,7 @@ struct PluginState final : Structure<"PluginState"> {
   PluginState(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 std::ostream& operator<<(std::ostream& out, PluginState::State::type state);

@@ -25,7 +25,7 @@ ProtectedMessage::ProtectedMessage(ProtectionVersion::type version, std::string 
   checkArguments();
 }
 
-void ProtectedMessage::describe(FieldList& field) {
+void ProtectedMessage::describe(FieldVisitor& field) {
   field(1, "version", version);
   field(2, "nonce", nonce, Bytes);
   field(3, "counter", counter);
@@ -41,7 +41,7 @@ ProtectedMessageRejected::ProtectedMessageRejected(std::int32_t messageId, Reaso
                                                    std::optional<std::string> conversationId)
     : messageId(messageId), reason(reason), conversationId(std::move(conversationId)) {}
 
-void ProtectedMessageRejected::describe(FieldList& field) {
+void ProtectedMessageRejected::describe(FieldVisitor& field) {
   field(1, "messageId", messageId);
   field(2, "reason", reason);
   field(3, "conversationId", conversationId);

@@ -25,7 +25,7 @@ struct ProtectedMessage final : Coded<Message::ProtectedMessage> {
   ProtectedMessage(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The recipient has refused a message.
@@ -44,7 +44,7 @@ struct ProtectedMessageRejected final : Coded<Message::ProtectedMessageRejected>
   ProtectedMessageRejected(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -24,7 +24,7 @@ NewRegistrationRequest::NewRegistrationRequest(
       encryptedEcoId(std::move(encryptedEcoId)),
       QaidAuthNToken(std::move(QaidAuthNToken)) {}
 
-void NewRegistrationRequest::describe(FieldList& field) {
+void NewRegistrationRequest::describe(FieldVisitor& field) {
   field(1, "clientVersion", clientVersion);
   field(2, "encryptedDevicePIN", encryptedDevicePIN);
   field(3, "displayName", displayName);
@@ -53,7 +53,7 @@ RegistrationResponse::RegistrationResponse(
       requestId(requestId),
       encryptedEcoId(std::move(encryptedEcoId)) {}
 
-void RegistrationResponse::describe(FieldList& field) {
+void RegistrationResponse::describe(FieldVisitor& field) {
   field(1, "resultCode", resultCode);
   field(2, "registrationId", registrationId);
   field(3, "encryptedRegistrationKey", encryptedRegistrationKey, Secret);
@@ -81,7 +81,7 @@ RecoveryRegistrationRequest::RecoveryRegistrationRequest(
       encryptedEcoId(std::move(encryptedEcoId)),
       QAIDAuthNToken(std::move(QAIDAuthNToken)) {}
 
-void RecoveryRegistrationRequest::describe(FieldList& field) {
+void RecoveryRegistrationRequest::describe(FieldVisitor& field) {
   field(1, "clientVersion", clientVersion);
   field(2, "encryptedDevicePIN", encryptedDevicePIN);
   field(3, "clientCapabilities", clientCapabilities);
@@ -118,7 +118,7 @@ ReRegistrationRequest::ReRegistrationRequest(
       QaidAuthNToken(std::move(QaidAuthNToken)),
       type(type) {}
 
-void ReRegistrationRequest::describe(FieldList& field) {
+void ReRegistrationRequest::describe(FieldVisitor& field) {
   field(1, "clientVersion", clientVersion);
   field(2, "encryptedDevicePIN", encryptedDevicePIN);
   field(3, "registrationId", registrationId);
@@ -141,7 +141,7 @@ RegistrationInfo::RegistrationInfo(std::string password, std::int64_t registrati
       password(std::move(password)),
       registrationId(registrationId) {}
 
-void RegistrationInfo::describe(FieldList& field) {
+void RegistrationInfo::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "password", password, Secret);
   field(2, "registrationId", registrationId);
@@ -162,7 +162,7 @@ EmailAuthenticationRequest::EmailAuthenticationRequest(
       encryptedAuthToken(std::move(encryptedAuthToken)),
       requestId(requestId) {}
 
-void EmailAuthenticationRequest::describe(FieldList& field) {
+void EmailAuthenticationRequest::describe(FieldVisitor& field) {
   field(1, "action", action);
   field(2, "registrationId", registrationId);
   field(3, "encryptedRegistrationKey", encryptedRegistrationKey, Secret);
@@ -189,7 +189,7 @@ EmailAuthenticationResponse::EmailAuthenticationResponse(
       assignedToUser(assignedToUser),
       requestId(requestId) {}
 
-void EmailAuthenticationResponse::describe(FieldList& field) {
+void EmailAuthenticationResponse::describe(FieldVisitor& field) {
   field(1, "action", action);
   field(2, "registrationId", registrationId);
   field(3, "resultCode", resultCode);
@@ -211,7 +211,7 @@ QaidAuthenticationRequest::QaidAuthenticationRequest(std::string encryptedDevice
       requestId(requestId),
       registrationId(registrationId) {}
 
-void QaidAuthenticationRequest::describe(FieldList& field) {
+void QaidAuthenticationRequest::describe(FieldVisitor& field) {
   field(1, "encryptedDevicePIN", encryptedDevicePIN);
   field(2, "encryptedEcoId", encryptedEcoId);
   field(3, "QaidAuthNToken", QaidAuthNToken, Secret);
@@ -232,7 +232,7 @@ QaidAuthenticationResponse::QaidAuthenticationResponse(
   checkArguments();
 }
 
-void QaidAuthenticationResponse::describe(FieldList& field) {
+void QaidAuthenticationResponse::describe(FieldVisitor& field) {
   field(1, "resultCode", resultCode);
   field(2, "encryptedEcoId", encryptedEcoId);
   field(3, "registrationId", registrationId);

@@ -31,7 +31,7 @@ struct NewRegistrationRequest final
   NewRegistrationRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct RegistrationResponse final
@@ -57,7 +57,7 @@ struct RegistrationResponse final
   RegistrationResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Registers a client for an account that it recovers.
@@ -83,7 +83,7 @@ struct RecoveryRegistrationRequest final
   RecoveryRegistrationRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Renews a registration; the server may ask for it with the same message.
@@ -120,7 +120,7 @@ struct ReRegistrationRequest final
   ReRegistrationRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Answers a contact's ServiceRequest for the registration password.
@@ -134,7 +134,7 @@ struct RegistrationInfo final : Coded<Message::RegistrationInfo> {
   RegistrationInfo(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // One step of authentication by e-mail.
@@ -165,7 +165,7 @@ struct EmailAuthenticationRequest final
   EmailAuthenticationRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct EmailAuthenticationResponse final
@@ -192,7 +192,7 @@ struct EmailAuthenticationResponse final
   EmailAuthenticationResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Authenticates with the identity account.
@@ -210,7 +210,7 @@ struct QaidAuthenticationRequest final
   QaidAuthenticationRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct QaidAuthenticationResponse final
@@ -230,7 +230,7 @@ struct QaidAuthenticationResponse final
   QaidAuthenticationResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -9,7 +9,7 @@ namespace yul::yul_im {
 SharedGroupMembership::SharedGroupMembership(std::int64_t registrationId)
     : registrationId(registrationId) {}
 
-void SharedGroupMembership::describe(FieldList& field) {
+void SharedGroupMembership::describe(FieldVisitor& field) {
   field(1, "registrationId", registrationId);
 }
 
@@ -23,7 +23,7 @@ SharedGroup::SharedGroup(std::string groupId, List<SharedGroupMembership> groupM
   checkArguments();
 }
 
-void SharedGroup::describe(FieldList& field) {
+void SharedGroup::describe(FieldVisitor& field) {
   field(1, "groupId", groupId);
   field(2, "groupMembership", groupMembership);
   field(3, "displayName", displayName);
@@ -45,7 +45,7 @@ SharedGroupUpdateRequest::SharedGroupUpdateRequest(std::int64_t registrationId,
   checkArguments();
 }
 
-void SharedGroupUpdateRequest::describe(FieldList& field) {
+void SharedGroupUpdateRequest::describe(FieldVisitor& field) {
   field(1, "registrationId", registrationId);
   field(2, "encryptedRegistrationKey", encryptedRegistrationKey, Secret);
   field(3, "action", action, Number);
@@ -65,7 +65,7 @@ SharedGroupUpdateResponse::SharedGroupUpdateResponse(std::int32_t resultCode,
   checkArguments();
 }
 
-void SharedGroupUpdateResponse::describe(FieldList& field) {
+void SharedGroupUpdateResponse::describe(FieldVisitor& field) {
   field(1, "resultCode", resultCode);
   field(2, "groupInfo", groupInfo, Required);
   field(3, "action", action, Number);
@@ -83,7 +83,7 @@ SharedGroupRecoveryRequest::SharedGroupRecoveryRequest(std::int64_t registration
   checkArguments();
 }
 
-void SharedGroupRecoveryRequest::describe(FieldList& field) {
+void SharedGroupRecoveryRequest::describe(FieldVisitor& field) {
   field(1, "registrationId", registrationId);
   field(2, "encryptedRegistrationKey", encryptedRegistrationKey, Secret);
   field(3, "groups", groups, Required);
@@ -101,7 +101,7 @@ SharedGroupRecoveryResponse::SharedGroupRecoveryResponse(ResultCode::type result
   checkArguments();
 }
 
-void SharedGroupRecoveryResponse::describe(FieldList& field) {
+void SharedGroupRecoveryResponse::describe(FieldVisitor& field) {
   field(1, "resultCode", resultCode, Number);
   field(2, "group", group, Required);
   field(3, "invitation", invitation, Secret);
@@ -119,7 +119,7 @@ SharedGroupPinUpdateRequest::SharedGroupPinUpdateRequest(std::int32_t transactio
       encryptedNewDevicePIN(std::move(encryptedNewDevicePIN)),
       expiryTime(expiryTime) {}
 
-void SharedGroupPinUpdateRequest::describe(FieldList& field) {
+void SharedGroupPinUpdateRequest::describe(FieldVisitor& field) {
   field(1, "transactionId", transactionId);
   field(2, "groupId", groupId);
   field(3, "memberRegistrationId", memberRegistrationId);
@@ -139,7 +139,7 @@ SharedGroupPinUpdateResponse::SharedGroupPinUpdateResponse(
       encryptedRegistrationKey(std::move(encryptedRegistrationKey)),
       invitation(std::move(invitation)) {}
 
-void SharedGroupPinUpdateResponse::describe(FieldList& field) {
+void SharedGroupPinUpdateResponse::describe(FieldVisitor& field) {
   field(1, "transactionId", transactionId);
   field(2, "resultCode", resultCode, Number);
   field(3, "groupId", groupId);
@@ -157,7 +157,7 @@ SharedGroupRecoveryPeerHandshake::SharedGroupRecoveryPeerHandshake(
       groupName(std::move(groupName)),
       registrationID(registrationID) {}
 
-void SharedGroupRecoveryPeerHandshake::describe(FieldList& field) {
+void SharedGroupRecoveryPeerHandshake::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "action", action, Number);
   field(2, "groupName", groupName);

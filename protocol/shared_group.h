@@ -14,7 +14,7 @@ struct SharedGroupMembership final : Structure<"SharedGroupMembership"> {
   SharedGroupMembership(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The record that the server keeps of a group.
@@ -29,7 +29,7 @@ struct SharedGroup final : Structure<"SharedGroup"> {
   SharedGroup(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Changes the server's record of a group.
@@ -53,7 +53,7 @@ struct SharedGroupUpdateRequest final : Coded<Message::SharedGroupUpdateRequest>
   SharedGroupUpdateRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct SharedGroupUpdateResponse final : Coded<Message::SharedGroupUpdateResponse> {
@@ -68,7 +68,7 @@ struct SharedGroupUpdateResponse final : Coded<Message::SharedGroupUpdateRespons
   SharedGroupUpdateResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // A restored device asks for its groups.
@@ -83,7 +83,7 @@ struct SharedGroupRecoveryRequest final : Coded<Message::SharedGroupRecoveryRequ
   SharedGroupRecoveryRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The answer for one group.
@@ -105,7 +105,7 @@ struct SharedGroupRecoveryResponse final : Coded<Message::SharedGroupRecoveryRes
   SharedGroupRecoveryResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // The server tells a member the new PIN of another who is being restored.
@@ -122,7 +122,7 @@ struct SharedGroupPinUpdateRequest final : Coded<Message::SharedGroupPinUpdateRe
   SharedGroupPinUpdateRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct SharedGroupPinUpdateResponse final : Coded<Message::SharedGroupPinUpdateResponse> {
@@ -147,7 +147,7 @@ struct SharedGroupPinUpdateResponse final : Coded<Message::SharedGroupPinUpdateR
   }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Between a restored device and a member.
@@ -169,7 +169,7 @@ struct SharedGroupRecoveryPeerHandshake final : Coded<Message::SharedGroupRecove
   }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -13,7 +13,7 @@ SharedGroupMembershipRequest::SharedGroupMembershipRequest(std::int64_t registra
       encryptedRegistrationKey(std::move(encryptedRegistrationKey)),
       requestId(requestId) {}
 
-void SharedGroupMembershipRequest::describe(FieldList& field) {
+void SharedGroupMembershipRequest::describe(FieldVisitor& field) {
   field(1, "registrationId", registrationId);
   field(2, "encryptedRegistrationKey", encryptedRegistrationKey, Secret);
   field(3, "requestId", requestId);
@@ -26,7 +26,7 @@ SharedGroupMembershipResponse::SharedGroupMembershipResponse(std::optional<std::
   checkArguments();
 }
 
-void SharedGroupMembershipResponse::describe(FieldList& field) {
+void SharedGroupMembershipResponse::describe(FieldVisitor& field) {
   field(1, "resultCode", resultCode);
   field(2, "groups", groups);
   field(3, "requestId", requestId);
@@ -42,7 +42,7 @@ SharedGroupAccessRequest::SharedGroupAccessRequest(std::int64_t registrationId,
       mcc(mcc),
       requestId(requestId) {}
 
-void SharedGroupAccessRequest::describe(FieldList& field) {
+void SharedGroupAccessRequest::describe(FieldVisitor& field) {
   field(1, "registrationId", registrationId);
   field(2, "encryptedRegistrationKey", encryptedRegistrationKey, Secret);
   field(3, "groupId", groupId);
@@ -61,7 +61,7 @@ SharedGroupAccessResponse::SharedGroupAccessResponse(std::int32_t resultCode,
       resultCode(resultCode),
       requestId(requestId) {}
 
-void SharedGroupAccessResponse::describe(FieldList& field) {
+void SharedGroupAccessResponse::describe(FieldVisitor& field) {
   field(1, "cloudURL", cloudURL);
   field(2, "authHeader", authHeader, Secret);
   field(3, "httpCode", httpCode);

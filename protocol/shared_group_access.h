@@ -18,7 +18,7 @@ struct SharedGroupMembershipRequest final : Coded<Message::SharedGroupMembership
   }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct SharedGroupMembershipResponse final : Coded<Message::SharedGroupMembershipResponse> {
@@ -33,7 +33,7 @@ struct SharedGroupMembershipResponse final : Coded<Message::SharedGroupMembershi
   }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // Asks for access to a group's cloud store.
@@ -50,7 +50,7 @@ struct SharedGroupAccessRequest final
   SharedGroupAccessRequest(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 struct SharedGroupAccessResponse final
@@ -68,7 +68,7 @@ struct SharedGroupAccessResponse final
   SharedGroupAccessResponse(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -10,7 +10,7 @@ TextMessageContext::TextMessageContext(TextMessageContextType::type type,
                                        std::optional<std::string> content)
     : type(type), content(std::move(content)) {}
 
-void TextMessageContext::describe(FieldList& field) {
+void TextMessageContext::describe(FieldVisitor& field) {
   field(1, "type", type);
   field(2, "content", content);
 }
@@ -38,7 +38,7 @@ TextMessage::TextMessage(std::int32_t messageId, std::string message, std::strin
       conversationType(conversationType),
       isOuterCircle(isOuterCircle) {}
 
-void TextMessage::describe(FieldList& field) {
+void TextMessage::describe(FieldVisitor& field) {
   field(127, "pluginInfo", pluginInfo);
   field(1, "messageId", messageId);
   field(2, "message", message);

@@ -15,7 +15,7 @@ struct TextMessageContext final : Structure<"TextMessageContext"> {
   TextMessageContext(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 // What a user writes into a chat, a conference or a channel chat.
@@ -50,7 +50,7 @@ struct TextMessage final : Coded<Message::TextMessage> {
   TextMessage(const std::uint8_t*& pos, const std::uint8_t* end) { read(pos, end); }
 
  private:
-  void describe(FieldList& field) override;
+  void describe(FieldVisitor& field) override;
 };
 
 }  // namespace yul::yul_im

@@ -7,24 +7,14 @@
 namespace yul::yul_im {
 namespace {
 
-template <typename Writer>
-void writeFrame(const TaggedTle& message, const FieldList& fields, std::string& out) {
-  writeOrExplain(message.name(), [&] {
-    Writer frame(message.type(), out);
-    fields.write(out);
-    bits::LteWriter(0, out).finish();
-    frame.finish();
-  });
-}
-
 template <typename ReadFrame>
-void readMessage(const TaggedTle& message, FieldList fields, const std::uint8_t*& pos,
-                 const std::uint8_t* end, ReadFrame readFrame) {
-  readOrExplain(message.name(), pos, [&](const std::uint8_t*& cursor) {
+void readMessage(const TaggedTle& message, const std::uint8_t*& pos, const std::uint8_t* end,
+                 ReadFrame readFrame) {
+  readOrExplain(message, pos, [&](const std::uint8_t*& cursor) {
     bits::TleView frame;
     readFrame(frame, cursor, end);
     checkType(message, frame);
-    fields.read(message.name(), true, pos, cursor, frame.end);
+    FieldReader(message, cursor, frame.end, true, pos).readAll();
   });
 }
 
@@ -50,28 +40,37 @@ std::ostream& indent(std::ostream& out, unsigned levels) {
   return out;
 }
 
-FieldList Tle::fields() const {
-  FieldList list;
-  const_cast<Tle*>(this)->describe(list);  // reading writes through the list, nothing else does
-  return list;
+std::ostream& Tle::print(std::ostream& out, unsigned indent) const {
+  out << "{\n";
+  FieldPrinter printer(out, indent + 1);
+  FieldVisitor(printer).visit(*this);
+  return yul_im::indent(out, indent) << '}';
 }
 
-std::ostream& Tle::print(std::ostream& out, unsigned indent) const {
-  fields().print(out, indent);
-  return out;
+void Tle::write(FieldWriter& out) const {
+  try {
+    FieldVisitor(out).visit(*this);
+  } catch (const bits::exception& e) {
+    throw invalid_message("Could not write " + std::string(name()) + ": " + e.what());
+  }
 }
 
 void Tle::write(std::string& out) const {
-  writeOrExplain(name(), [&] { fields().write(out); });
+  FieldWriter writer;
+  write(writer);
+  writer.appendTo(out);
 }
 
 void Tle::read(const std::uint8_t*& pos, const std::uint8_t* end) {
-  readOrExplain(name(), pos, [&](const std::uint8_t*& cursor) {
-    fields().read(name(), false, pos, cursor, end);
+  readOrExplain(*this, pos, [&](const std::uint8_t*& cursor) {
+    FieldReader(*this, cursor, end, false, pos).readAll();
   });
 }
 
-void Tle::checkArguments() const { fields().checkArguments(name()); }
+void Tle::checkArguments() const {
+  FieldChecker checker(*this);
+  FieldVisitor(checker).visit(*this);
+}
 
 std::ostream& TaggedTle::print(std::ostream& out, unsigned indent) const {
   if (!indent) out << name() << ' ';
@@ -79,19 +78,23 @@ std::ostream& TaggedTle::print(std::ostream& out, unsigned indent) const {
 }
 
 void MessageTle::write(std::string& out) const {
-  writeFrame<bits::TleWriter>(*this, fields(), out);
+  FieldWriter writer;
+  Tle::write(writer);
+  writer.appendTo(out, type(), 1);
 }
 
 void MessageTle::read(const std::uint8_t*& pos, const std::uint8_t* end) {
-  readMessage(*this, fields(), pos, end, bits::readTle);
+  readMessage(*this, pos, end, bits::readTle);
 }
 
 void SubMessageTle::write(std::string& out) const {
-  writeFrame<bits::Tle32Writer>(*this, fields(), out);
+  FieldWriter writer;
+  Tle::write(writer);
+  writer.appendTo(out, type(), 4);
 }
 
 void SubMessageTle::read(const std::uint8_t*& pos, const std::uint8_t* end) {
-  readMessage(*this, fields(), pos, end, bits::readTle32);
+  readMessage(*this, pos, end, bits::readTle32);
 }
 
 void checkType(const TaggedTle& message, const bits::TleView& frame) {

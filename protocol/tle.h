@@ -39,7 +39,8 @@ class invalid_address : public virtual exception {
   explicit invalid_address(const std::string& text);
 };
 
-class FieldList;
+class FieldVisitor;
+class FieldWriter;
 
 template <typename S>
 using List = std::vector<std::unique_ptr<S>>;
@@ -50,10 +51,12 @@ class Tle {
   Tle(const Tle&) = delete;
   Tle& operator=(const Tle&) = delete;
 
+  virtual std::string_view name() const = 0;  // of the class
   // For the log: passwords, tokens and keys show their length only.
   virtual std::ostream& print(std::ostream& out, unsigned indent) const;
   // Appends the bytes. After invalid_message, what has been appended is of no use.
   virtual void write(std::string& out) const;
+  void write(FieldWriter& out) const;  // the fields alone, into those of another structure
 
  protected:
   Tle() = default;
@@ -61,9 +64,9 @@ class Tle {
   // Refuses missing structures and elements and lists of more than 65535 elements.
   void checkArguments() const;
 
-  virtual std::string_view name() const = 0;
-  virtual void describe(FieldList& field) = 0;  // in the order of writing and printing
-  FieldList fields() const;
+ private:
+  friend class FieldVisitor;
+  virtual void describe(FieldVisitor& field) = 0;  // in the order of writing and printing
 };
 
 std::ostream& operator<<(std::ostream& out, const Tle& tle);
@@ -72,7 +75,6 @@ std::ostream& indent(std::ostream& out, unsigned levels);
 class TaggedTle : public Tle {
  public:
   std::ostream& print(std::ostream& out, unsigned indent) const override;
-  std::string_view name() const override = 0;
   virtual int type() const = 0;
 };
 
@@ -110,7 +112,7 @@ struct ClassName {
 
 template <ClassName Name>
 class Structure : public Tle {
- protected:
+ public:
   std::string_view name() const override { return Name.text; }
 };
 
