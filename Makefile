@@ -13,7 +13,8 @@ test: packages
 
 run: packages
 	cmake --preset release
-	cmake --build --preset release
+	cmake --build --preset release --target kmxcore kmxhost_java
+	@hosts/demo
 
 bench: packages
 	cmake --preset release -DKMX_BENCHMARKS=ON

@@ -1,0 +1,125 @@
+package com.yul.kmx;
+
+import java.io.IOException;
+import java.lang.management.ManagementFactory;
+import java.nio.file.Files;
+import java.nio.file.Path;
+import java.util.concurrent.LinkedBlockingQueue;
+import java.util.concurrent.TimeUnit;
+import java.util.regex.Matcher;
+import java.util.regex.Pattern;
+import java.util.stream.Stream;
+import javax.management.ObjectName;
+
+/**
+ * Starts and stops the core many times in this process, and fails when a run leaves a thread, a
+ * descriptor or a reference to a Java object behind.
+ */
+public final class KmxRestarts {
+  private static final int RUNS = 20;
+
+  private KmxRestarts() {}
+
+  /** What a process has, which every run must give back. */
+  private record Holdings(long threads, long descriptors, long references) {
+    static Holdings now() throws Exception {
+      try (Stream<Path> threads = Files.list(Path.of("/proc/self/task"));
+          Stream<Path> descriptors = Files.list(Path.of("/proc/self/fd"))) {
+        return new Holdings(
+            threads.filter(Holdings::isOfCore).count(), descriptors.count(), globalReferences());
+      }
+    }
+
+    /** The main-loop thread, and threads that it started: they inherit its name. */
+    private static boolean isOfCore(Path thread) {
+      try {
+        return Files.readString(thread.resolve("comm")).equals("kmxcore\n");
+      } catch (IOException e) {
+        return false; // it has just ended
+      }
+    }
+
+    private static long globalReferences() throws Exception {
+      Object threads =
+          ManagementFactory.getPlatformMBeanServer()
+              .invoke(
+                  new ObjectName("com.sun.management:type=DiagnosticCommand"),
+                  "threadPrint",
+                  new Object[] {new String[0]},
+                  new String[] {String[].class.getName()});
+      Matcher count = Pattern.compile("JNI global refs: (\\d+)").matcher((String) threads);
+      if (!count.find()) throw new IllegalStateException("The VM doesn't tell its references");
+      return Long.parseLong(count.group(1));
+    }
+  }
+
+  public static void main(String[] args) throws Exception {
+    Path home = Path.of(args[0]);
+    long start = System.nanoTime();
+    run(home);
+    Holdings.now(); // what both load stays
+    Holdings before = Holdings.now();
+    for (int i = 1; i < RUNS; ++i) run(home);
+
+    Holdings after = Holdings.now();
+    for (int i = 0; i < 50 && !after.equals(before); ++i) { // the last thread may still be ending
+      Thread.sleep(100);
+      after = Holdings.now();
+    }
+    if (!after.equals(before)) {
+      System.err.println("Something is left. Before: " + before + ", after: " + after);
+      System.exit(1);
+    }
+    long milliseconds = (System.nanoTime() - start) / 1_000_000;
+    System.out.println(
+        "Started and stopped " + RUNS + " times in " + milliseconds + " ms, nothing is left");
+  }
+
+  private static void run(Path home) throws Exception {
+    var events = new LinkedBlockingQueue<String>();
+    var settings = new KmxCoreService.Settings(home, "1.0.0.0", "", "", "");
+    var core =
+        new KmxCoreService(
+            settings,
+            new KmxCoreService.Listener() {
+              @Override
+              public void ready() {
+                events.add("ready");
+              }
+
+              @Override
+              public void message(int type, String json) {
+                events.add(json);
+              }
+
+              @Override
+              public void stopped() {
+                events.add("stopped");
+              }
+            });
+    core.send(
+        0,
+        "{\"requestListChange\":{\"type\":\"global\",\"elements\":"
+            + "[{\"name\":\"hasNewMessage\",\"value\":false}]}}");
+    check(core.start(), "start");
+    check(!core.start(), "refuse a second start");
+    await(events, "ready");
+    await(events, "hasNewMessage");
+    check(core.stop(), "stop");
+    await(events, "stopped");
+  }
+
+  private static void await(LinkedBlockingQueue<String> events, String text) throws Exception {
+    String event;
+    do {
+      event = events.poll(60, TimeUnit.SECONDS);
+      check(event != null, "say " + text);
+    } while (!event.contains(text));
+  }
+
+  private static void check(boolean done, String what) {
+    if (done) return;
+    System.err.println("The core didn't " + what);
+    System.exit(1);
+  }
+}
