@@ -17,4 +17,9 @@ const char* platformName(std::int32_t platform) {
   }
 }
 
+const char* platformServiceName(std::int32_t platform) {
+  constexpr const char* names[] = {"qs10", "android", "ios", "osx", "windows"};
+  return platform >= 0 && platform < 5 ? names[platform] : "Quillstone";
+}
+
 }  // namespace kmx::core
