@@ -340,6 +340,9 @@ create index TextMessages_FK12 on TextMessages (ParticipantId, Ordinal);
 create index TextMessages_IX1 on TextMessages (ExpiryTimestamp) where ExpiryTimestamp is not null;
 create index TextMessages_IX2 on TextMessages (SharedAdId) where SharedAdId is not null;
 create index TextMessages_IX3 on TextMessages (ConversationId, Ordinal);
+-- Received and unread.
+create index TextMessages_IX4 on TextMessages (ConversationId, Ordinal)
+  where Flags & 1 and State not in (1, 5);
 
 create table RecipientStates (
   TextMessageId integer not null references TextMessages (TextMessageId) on delete cascade,
@@ -348,6 +351,8 @@ create table RecipientStates (
   primary key (TextMessageId, ParticipantId));
 create index FK1_RecipientStates on RecipientStates (ParticipantId);
 create index RecpientStates_IX1 on RecipientStates (PacketId) where PacketId != 0;
+-- On its way, or not yet read.
+create index RecipientStates_IX2 on RecipientStates (State, ParticipantId) where State != 5;
 
 -- A peer picks the token: it isn't unique.
 create table EphemeralMetaData (

@@ -188,11 +188,10 @@ class TextMessage {
   static TextMessage prv_loadOne(db::Query& query, const std::string& notFound);
   static void prv_load(db::Query& rows, std::vector<TextMessage>& messages);
 
-  void prv_setReferences(const NewFields& fields);
-  void prv_setContent(const NewFields& fields);
+  void prv_takeFields(const NewFields& fields);
   void prv_insert(MasterDb& db);
-  // The oldest ones below an ordinal.
-  std::size_t prv_removeOldest(MasterDb& db, std::uint64_t below, std::uint64_t limit);
+  std::size_t prv_removeOldest(MasterDb& db, std::uint64_t limit);
+  void prv_writeSubject(JsonWriter& element, JsonWriter& secret) const;
 };
 
 // A message's state, as the states of its recipients make it.
