@@ -1,3 +1,6 @@
+#include <functional>
+#include <map>
+
 #include "host/uri.h"
 #include "store/messages/conversation.h"
 #include "store/query.h"
@@ -65,16 +68,40 @@ void searchSubject(MasterDb& db, const std::string& text, std::uint32_t limit,
          text, limit, consumer);
 }
 
+// One result for each conversation, its newest match, the latest first. Reads no further back than
+// it takes to know these: no match is newer than the latest message of its conversation.
 void searchMessage(MasterDb& db, const std::string& text, std::uint32_t limit,
                    const SearchConsumer& consumer) {
-  search(db,
-         Sql("select C.UriId, max(T.Ordinal), null from TextMessages T"
-             " join Conversations C on C.ConversationId = T.ConversationId"
-             " where C.UriId is not null and not (C.Flags & 16) and") +
-             isReadable +
-             " and T.Content like @pattern escape '\\'"
-             " group by T.ConversationId order by max(T.Timestamp) desc limit @limit",
-         text, limit, consumer);
+  struct Match {
+    std::string uriId;
+    std::int64_t ordinal;
+  };
+  std::multimap<std::int64_t, Match, std::greater<>> matches;  // by time
+  {
+    const auto pattern = "%" + yul::db::escapeLike(text) + "%";
+    Query chats(db,
+                "select ConversationId, UriId, MessageTimestamp from Conversations"
+                " where UriId is not null and not (Flags & 16) order by MessageTimestamp desc");
+    while (limit && chats.next()) {
+      std::int64_t id, latest, time;
+      Match match;
+      chats >> id >> match.uriId >> latest;
+      if (matches.size() == limit && std::prev(matches.end())->first >= latest) break;
+
+      Query newest(db, Sql("select T.Timestamp, T.Ordinal from TextMessages T"
+                           " where T.ConversationId = @id and") +
+                           isReadable +
+                           " and T.Content like @pattern escape '\\'"
+                           " order by T.Ordinal desc limit 1");
+      if (!newest.bind("@id", id).bind("@pattern", pattern).next()) continue;
+      newest >> time >> match.ordinal;
+      matches.emplace(time, std::move(match));
+      if (matches.size() > limit) matches.erase(std::prev(matches.end()));
+    }
+  }
+  for (const auto& [time, match] : matches) {
+    consumer(ConversationUri(match.uriId).text(), std::to_string(match.ordinal), std::nullopt);
+  }
 }
 
 }  // namespace kmx::data
