@@ -63,7 +63,7 @@ void TextMessage::StateUpdate::apply(MasterDb& db, stats::Stats& stats) const {
           "update TextMessages set State = @state, Flags = (Flags & ~4) | @partialBit,"
           " StateTransitionTime = @transitionTime where TextMessageId = @id")
         .bind("@state", state)
-        .bind("@partialBit", partial ? StateIsPartial : 0)
+        .bind("@partialBit", partial ? StateIsPartial : Flag{})
         .bind("@transitionTime", now)
         .bind("@id", messageId)
         .run();

@@ -86,7 +86,7 @@ TextMessage::TextMessage(MasterDb& db, Conversation& conversation, const Partici
       senderUri(sender.user.uri()),
       senderDisplayName(sender.user.displayName),
       type(type),
-      flags(senderUserId != 0 && !fields.forceOutbound ? Inbound : 0),
+      flags(senderUserId != 0 && !fields.forceOutbound ? Inbound : Flag{}),
       state(fields.state.value_or(isInbound() ? State::Delivered : State::Sending)),
       recallState(fields.recallState),
       timestamp(fields.timestamp.value_or(now())),
