@@ -24,19 +24,20 @@ constexpr Sql byConversationAndUser = " where P.ConversationId = @convId and P.U
 
 }  // namespace
 
-// Reads all but the user, which the record has already or loads by the id that this answers.
-std::int64_t Participant::prv_read(Query& row) {
-  std::int64_t userId;
+// Reads what follows the two ids of the row.
+void Participant::prv_read(Query& row) {
   std::optional<std::string> uriId;
-  row >> id >> userId >> conversationId >> uriId >> state >> isInitial >> timestamp;
+  row >> conversationId >> uriId >> state >> isInitial >> timestamp;
   wasActive = state == State::Active;
   if (uriId) conversationUri = ConversationUri(*uriId);
-  return userId;
 }
 
 Participant Participant::prv_load(MasterDb& db, Query& row) {
-  Participant participant{User(db, 0)};
-  if (const auto userId = participant.prv_read(row)) participant.user = User(db, userId);
+  std::int64_t id, userId;
+  row >> id >> userId;
+  Participant participant{User(db, userId)};
+  participant.id = id;
+  participant.prv_read(row);
   YUL_LOG(6) << participant << ": Loaded existing participant.";
   return participant;
 }
@@ -49,18 +50,24 @@ void Participant::prv_findOrCreate(MasterDb& db) {
   {
     Query row(db, baseSelect + byConversationAndUser);
     if (row.bind("@convId", conversationId).bind("@userId", user.id).next()) {
+      std::int64_t userId;
+      row >> id >> userId;
       prv_read(row);
       setState(db, desired);
       return;
     }
   }
   isNew = true;
+  YUL_LOG(6) << className << ": Adding new participant for conversationId=" << conversationId
+             << " and " << user;
   const auto members = Query(db, "select count(*) from Participants where ConversationId = @id")
                            .bind("@id", conversationId)
                            .value<std::uint64_t>();
   if (members >= db.config().maxParticipants) {
     throw yul::db::db_error("Max participants limit reached");
   }
+  YUL_LOG(6) << className << ": Creating new participant for conversationId=" << conversationId
+             << " and " << user;
   Query(db,
         "insert into Participants (ConversationId, UserId, State, IsInitial, Timestamp)"
         " values (@convId, @userId, @state, @isInitial, @timestamp)")
@@ -120,8 +127,7 @@ Participant Participant::loadByConversationAndUser(MasterDb& db, const Conversat
   return prv_load(db, row);
 }
 
-Participant::Participant(const ListRequest& request, const JsonReader& element)
-    : user(request.db, 0) {
+Participant Participant::prv_find(const ListRequest& request, const JsonReader& element) {
   YUL_LOG(6) << className << ": Looking up existing participant by JSON object";
   const auto conversation = element.get("conversationUri").as<ConversationUri>();
   const auto member = element.get("userUri").as<UserUri>();
@@ -130,8 +136,11 @@ Participant::Participant(const ListRequest& request, const JsonReader& element)
     throw not_found("No participant found for user " + member.text() + " in conversation " +
                     conversation.text());
   }
-  *this = prv_load(request.db, row);
+  return prv_load(request.db, row);
 }
+
+Participant::Participant(const ListRequest& request, const JsonReader& element)
+    : Participant(prv_find(request, element)) {}
 
 void Participant::prv_append(MasterDb& db, Query& rows, std::vector<Participant>& participants) {
   while (rows.next()) participants.push_back(prv_load(db, rows));

@@ -55,8 +55,9 @@ struct Participant {
 
  private:
   explicit Participant(User&& user) : user(std::move(user)) {}
-  std::int64_t prv_read(db::Query& row);
+  void prv_read(db::Query& row);
   void prv_findOrCreate(MasterDb& db);
+  static Participant prv_find(const ListRequest& request, const JsonReader& element);
   static Participant prv_load(MasterDb& db, db::Query& row);
   static void prv_append(MasterDb& db, db::Query& rows, std::vector<Participant>& participants);
 };

@@ -475,15 +475,8 @@ bool Contact::loadDirtyAvatars(MasterDb& db, std::vector<Contact>& contacts,
 }
 
 bool Contact::loadAllUsers(MasterDb& db, std::vector<User>& users) {
-  users.clear();
-  return succeeds(className, ": Error retrieving all contact users: ", [&] {
-    Query rows(db, "select UserId from Contacts");
-    while (rows.next()) {
-      std::int64_t userId;
-      rows >> userId;
-      users.emplace_back(db, userId);
-    }
-  });
+  return succeeds(className,
+                  ": Error retrieving all contact users: ", [&] { User::loadContacts(db, users); });
 }
 
 bool Contact::loadAllIds(MasterDb& db, std::set<std::int64_t>& contactIds) {

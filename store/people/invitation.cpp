@@ -89,18 +89,19 @@ Query& expect(Query& row, const std::string& text) {
 }
 }  // namespace
 
-Invitation::Invitation(MasterDb& db, std::int64_t id) : user(db, 0) {
+Invitation Invitation::prv_loadById(MasterDb& db, std::int64_t id, const std::string& error) {
   Query row(db, baseSelect + " where I.InvitationId = @id");
-  *this = prv_read(db, expect(row.bind("@id", id), "Error retrieving invitation for id=" +
-                                                       std::to_string(id) + ": no rows returned"));
+  return prv_read(db, expect(row.bind("@id", id), error));
 }
 
+Invitation::Invitation(MasterDb& db, std::int64_t id)
+    : Invitation(prv_loadById(
+          db, id,
+          "Error retrieving invitation for id=" + std::to_string(id) + ": no rows returned")) {}
+
 Invitation::Invitation(const ListRequest& request, const JsonReader& element)
-    : user(request.db, 0) {
-  const auto id = idMember(element);
-  Query row(request.db, baseSelect + " where I.InvitationId = @id");
-  *this = prv_read(
-      request.db, expect(row.bind("@id", id), "No Invitation found with id=" + std::to_string(id)));
+    : Invitation(prv_loadById(request.db, idMember(element),
+                              "No Invitation found with id=" + std::to_string(idMember(element)))) {
 }
 
 std::int64_t Invitation::prv_insert(MasterDb& db, const New& fields, Direction::type direction) {

@@ -169,6 +169,12 @@ void User::loadAll(MasterDb& db, std::vector<User>& users) {
   while (rows.next()) users.emplace_back(User()).prv_read(rows);
 }
 
+void User::loadContacts(MasterDb& db, std::vector<User>& users) {
+  users.clear();
+  Query rows(db, baseSelect + " where C.ContactId is not null");
+  while (rows.next()) users.emplace_back(User()).prv_read(rows);
+}
+
 void User::update(MasterDb& db, const Fields& fields) {
   Update update(db, "Users");
   std::uint32_t bits = 0;

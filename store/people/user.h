@@ -76,6 +76,7 @@ class User {
 
   static bool loadMatching(const ListRequest& request, std::vector<User>& users);  // "regId"
   static void loadAll(MasterDb& db, std::vector<User>& users);  // without the local user
+  static void loadContacts(MasterDb& db, std::vector<User>& users);
 
   void update(MasterDb& db, const Fields& fields);  // the values only, never an identity
 
