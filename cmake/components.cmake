@@ -52,7 +52,7 @@ function(add_testing)
   file(GLOB_RECURSE support CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/testing/*.cpp)
   list(REMOVE_ITEM support ${CMAKE_SOURCE_DIR}/testing/main.cpp)
   add_library(testing STATIC ${support})
-  target_link_libraries(testing PUBLIC core GTest::gmock OpenSSL::SSL OpenSSL::Crypto)
+  target_link_libraries(testing PUBLIC host_cpp core GTest::gmock OpenSSL::SSL OpenSSL::Crypto)
   target_compile_options(testing PUBLIC  # g++ warns of these with designators, too
     $<$<CXX_COMPILER_ID:GNU>:-Wno-missing-field-initializers>)
   add_dependencies(testing kmxrelay)
