@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -57,6 +58,27 @@ EccKeyPair makeEccKeyPair(const EccParams& params, Create create, qe::Context* c
             return qe_ECCKeyDestroy(params, privateKey, publicKey, ctx);
           },
           text};
+}
+
+// How many bytes the curve's numbers take.
+struct EccLengths {
+  uint32_t field, order;
+};
+inline EccLengths lengthsOf(const EccParams& params, qe::Context* ctx, std::string_view text) {
+  EccLengths lengths{};
+  checkResult(qe_ECCParamsGet(params.get(), nullptr, &lengths.field, nullptr, nullptr, nullptr,
+                              nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &lengths.order,
+                              nullptr, nullptr, nullptr, nullptr, nullptr, ctx),
+              text);
+  return lengths;
+}
+
+// IVs of other lengths than AES takes are cut or filled with zeros.
+inline std::string fitIv(std::string_view iv) {
+  constexpr size_t ivLength = 16;
+  std::string fitted(iv.substr(0, ivLength));
+  fitted.resize(ivLength);
+  return fitted;
 }
 
 }  // namespace yul::crypto

@@ -18,11 +18,8 @@ void KpCrypto::ecdhSharedSecret(std::string_view publicKey, std::string_view pri
                             bytes(publicKey), privateOut, publicOut, context());
       },
       context(), "Could not set ECC key pair" + curve);
-  uint32_t size = 0;
-  checkResult(qe_ECCParamsGet(params.get(), nullptr, &size, nullptr, nullptr, nullptr, nullptr,
-                              nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-                              nullptr, nullptr, nullptr, nullptr, context()),
-              "Could not get size of ECHD shared secret" + curve);
+  uint32_t size =
+      lengthsOf(params, context(), "Could not get size of ECHD shared secret" + curve).field;
   std::string secret(size, '\0');
   checkResult(qe_ECDHCofacRawSharedGen(params.get(), keys.get<0>(), keys.get<1>(), &size,
                                        bytes(secret), context()),

@@ -14,17 +14,10 @@ namespace {
 constexpr uint32_t counterMode = 0x8007;  // with a counter of 128 bits
 constexpr uint32_t chainedMode = 2;
 constexpr uint32_t aes = 10;
-constexpr size_t ivLength = 16;
 
 AesParams makeCipherParams(uint32_t mode, qe::Context* ctx, std::string_view text) {
   return {[=](auto out) { return qe_SymParamsCreate(aes, mode, nullptr, 0, out, ctx); },
           [=](auto handle) { return qe_SymParamsDestroy(handle, ctx); }, text};
-}
-
-std::string fitIv(std::string_view iv) {
-  std::string fitted(iv.substr(0, ivLength));
-  fitted.resize(ivLength);
-  return fitted;
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 #include <string>
 #include <vector>
 
-#include "security/key_store/key_store.h"
 #include "security/kp_crypto.h"
 #include "store/master_db.h"
 #include "testing/sqlite.h"
@@ -15,22 +14,20 @@ namespace testing_support {
 // The one of the test program.
 const yul::crypto::KpCrypto& crypto();
 
-// A key store in memory, for tests that need no cryptography of it.
-std::unique_ptr<yul::crypto::KeyStore> memoryKeyStore();
-
 // A master database in a folder of its own, new at first.
 class TestDb {
  public:
   explicit TestDb(const std::string& key = "");
+  ~TestDb();
 
-  kmx::db::MasterDb& operator*() { return *db_; }
-  kmx::db::MasterDb* operator->() { return db_.get(); }
-  operator kmx::db::MasterDb&() { return *db_; }
+  kmx::db::MasterDb& operator*();
+  kmx::db::MasterDb* operator->() { return &**this; }
+  operator kmx::db::MasterDb&() { return **this; }
 
   // Changes to it count from the next opening on.
   kmx::db::MasterDb::Config& config() { return config_; }
   void reopen();
-  void close() { db_.reset(); }
+  void close();
   const std::filesystem::path& folder() const { return folder_.path(); }
 
   void run(const std::string& sql);  // also several statements
@@ -43,8 +40,9 @@ class TestDb {
  private:
   TempDir folder_;
   kmx::db::MasterDb::Config config_;
-  std::unique_ptr<yul::crypto::KeyStore> keyStore_ = memoryKeyStore();
-  std::unique_ptr<kmx::db::MasterDb> db_;
+  struct Opened;
+
+  std::unique_ptr<Opened> opened_;  // none while it is closed
 };
 
 }  // namespace testing_support

@@ -28,13 +28,14 @@ class KeyStore {
   virtual void removeAll() = 0;
   virtual std::int32_t keyNotFoundCode() const = 0;  // of load's error for a missing name
 
-  virtual void signDigest(std::string_view digest, std::string& r, std::string& s) = 0;
-  virtual void sign(std::string_view prefix, std::string_view data, std::string& r,
-                    std::string& s) = 0;
+  // A signature is two numbers, of which s always comes first.
+  virtual void signDigest(std::string_view digest, std::string& s, std::string& r) = 0;
+  virtual void sign(std::string_view prefix, std::string_view data, std::string& s,
+                    std::string& r) = 0;
   // By a public key that is stored under the name.
   virtual bool verifyDigest(const std::string& publicName, std::string_view digest,
-                            std::string_view r, std::string_view s) = 0;
-  virtual bool verify(std::string_view r, std::string_view s, std::string_view prefix,
+                            std::string_view s, std::string_view r) = 0;
+  virtual bool verify(std::string_view s, std::string_view r, std::string_view prefix,
                       std::string_view data, const std::string& publicName) = 0;
 
   // What the user and the owner of a stored public key share, or two stored keys.

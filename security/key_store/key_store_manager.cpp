@@ -1,33 +1,49 @@
 #include "security/key_store/key_store_manager.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "runtime/db/database.h"
 #include "runtime/log/log.h"
 #include "security/crypto_error.h"
+#include "security/secret.h"
 
 namespace yul::crypto {
 
-bool KeyStoreManager::prv_isNew(const std::string& name) {
-  if (!database_.inTransaction()) return false;
+bool KeyStoreManager::prv_exists(const std::string& name) {
   try {
-    std::string value;
+    Secret value;
     keyStore_.load(name, value);
-    return false;  // a replaced key comes back with the rollback and must not go
+    return true;
   } catch (const crypto_error& e) {
     if (e.code() != keyStore_.keyNotFoundCode()) throw;
-    return true;
+    return false;
   }
 }
 
-void KeyStoreManager::prv_record(std::vector<std::string>& names, const std::string& name) {
-  if (added_.empty() && removed_.empty()) {
-    database_.onTransactionComplete([this](bool committed) { prv_complete(committed); });
-  }
-  names.push_back(name);
+void KeyStoreManager::prv_watch() {
+  if (watching_) return;
+  database_.onTransactionComplete([this](bool committed) { prv_complete(committed); });
+  watching_ = true;
+}
+
+void KeyStoreManager::prv_write(std::initializer_list<std::string> names,
+                                const std::function<void()>& write) {
+  if (!database_.inTransaction()) return write();
+  // A key that is replaced comes back with the rollback, and must not go then.
+  std::vector<std::string> added;
+  std::ranges::remove_copy_if(names, std::back_inserter(added),
+                              [this](const auto& name) { return prv_exists(name); });
+  write();
+  for (const auto& name : names) std::erase(removed_, name);
+  if (added.empty()) return;
+  prv_watch();
+  added_.insert(added_.end(), added.begin(), added.end());
 }
 
 void KeyStoreManager::prv_complete(bool committed) {
+  watching_ = false;
   const auto added = std::exchange(added_, {});
   const auto removed = std::exchange(removed_, {});
   for (const auto& name : committed ? removed : added) try {
@@ -59,30 +75,22 @@ void KeyStoreManager::removeAll() {
 void KeyStoreManager::generateSpekeKeyPair(const std::string& publicName,
                                            const std::string& privateName,
                                            std::string_view password) {
-  const bool newPublic = prv_isNew(publicName), newPrivate = prv_isNew(privateName);
-  keyStore_.generateSpekeKeyPair(publicName, privateName, password);
-  if (newPublic) prv_record(added_, publicName);
-  if (newPrivate) prv_record(added_, privateName);
+  prv_write({publicName, privateName},
+            [&] { keyStore_.generateSpekeKeyPair(publicName, privateName, password); });
 }
 
 void KeyStoreManager::generateSymmetricKey(const std::string& name) {
-  const bool isNew = prv_isNew(name);
-  keyStore_.generateSymmetricKey(name);
-  if (isNew) prv_record(added_, name);
+  prv_write({name}, [&] { keyStore_.generateSymmetricKey(name); });
 }
 
 void KeyStoreManager::store(const std::string& name, std::string_view value) {
-  const bool isNew = prv_isNew(name);
-  keyStore_.store(name, value);
-  if (isNew) prv_record(added_, name);
+  prv_write({name}, [&] { keyStore_.store(name, value); });
 }
 
 void KeyStoreManager::remove(const std::string& name) {
-  if (database_.inTransaction()) {
-    prv_record(removed_, name);
-  } else {
-    keyStore_.remove(name);
-  }
+  if (!database_.inTransaction()) return keyStore_.remove(name);
+  prv_watch();
+  removed_.push_back(name);
 }
 
 // All others change nothing that is stored.
@@ -97,23 +105,23 @@ void KeyStoreManager::load(const std::string& name, std::string& value) {
 
 std::int32_t KeyStoreManager::keyNotFoundCode() const { return keyStore_.keyNotFoundCode(); }
 
-void KeyStoreManager::signDigest(std::string_view digest, std::string& r, std::string& s) {
-  keyStore_.signDigest(digest, r, s);
+void KeyStoreManager::signDigest(std::string_view digest, std::string& s, std::string& r) {
+  keyStore_.signDigest(digest, s, r);
 }
 
-void KeyStoreManager::sign(std::string_view prefix, std::string_view data, std::string& r,
-                           std::string& s) {
-  keyStore_.sign(prefix, data, r, s);
+void KeyStoreManager::sign(std::string_view prefix, std::string_view data, std::string& s,
+                           std::string& r) {
+  keyStore_.sign(prefix, data, s, r);
 }
 
 bool KeyStoreManager::verifyDigest(const std::string& publicName, std::string_view digest,
-                                   std::string_view r, std::string_view s) {
-  return keyStore_.verifyDigest(publicName, digest, r, s);
+                                   std::string_view s, std::string_view r) {
+  return keyStore_.verifyDigest(publicName, digest, s, r);
 }
 
-bool KeyStoreManager::verify(std::string_view r, std::string_view s, std::string_view prefix,
+bool KeyStoreManager::verify(std::string_view s, std::string_view r, std::string_view prefix,
                              std::string_view data, const std::string& publicName) {
-  return keyStore_.verify(r, s, prefix, data, publicName);
+  return keyStore_.verify(s, r, prefix, data, publicName);
 }
 
 void KeyStoreManager::sharedSecret(const std::string& remoteName, std::string& secret) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+#include <initializer_list>
 #include <vector>
 
 #include "security/key_store/key_store.h"
@@ -30,12 +32,12 @@ class KeyStoreManager : public KeyStore {
   void remove(const std::string& name) override;
   void removeAll() override;
   std::int32_t keyNotFoundCode() const override;
-  void signDigest(std::string_view digest, std::string& r, std::string& s) override;
-  void sign(std::string_view prefix, std::string_view data, std::string& r,
-            std::string& s) override;
-  bool verifyDigest(const std::string& publicName, std::string_view digest, std::string_view r,
-                    std::string_view s) override;
-  bool verify(std::string_view r, std::string_view s, std::string_view prefix,
+  void signDigest(std::string_view digest, std::string& s, std::string& r) override;
+  void sign(std::string_view prefix, std::string_view data, std::string& s,
+            std::string& r) override;
+  bool verifyDigest(const std::string& publicName, std::string_view digest, std::string_view s,
+                    std::string_view r) override;
+  bool verify(std::string_view s, std::string_view r, std::string_view prefix,
               std::string_view data, const std::string& publicName) override;
   void sharedSecret(const std::string& remoteName, std::string& secret) override;
   void sharedSecretOf(const std::string& publicName, const std::string& privateName,
@@ -48,13 +50,15 @@ class KeyStoreManager : public KeyStore {
                          std::string& output) override;
 
  private:
-  bool prv_isNew(const std::string& name);  // inside a transaction, and nothing has that name yet
-  void prv_record(std::vector<std::string>& names, const std::string& name);
+  bool prv_exists(const std::string& name);
+  void prv_write(std::initializer_list<std::string> names, const std::function<void()>& write);
+  void prv_watch();
   void prv_complete(bool committed);
 
   KeyStore& keyStore_;
   db::Database& database_;
-  std::vector<std::string> added_;    // in the open transaction
+  bool watching_ = false;             // the open transaction
+  std::vector<std::string> added_;    // in it
   std::vector<std::string> removed_;  // when it is committed
 };
 
