@@ -7,7 +7,6 @@
 #include "runtime/db/errors.h"
 #include "runtime/db/executor.h"
 #include "runtime/log/log.h"
-#include "security/key_store/db_key_store.h"
 #include "store/query.h"
 
 namespace testing_support {
@@ -17,13 +16,9 @@ const yul::crypto::KpCrypto& crypto() {
   return facade;
 }
 
-struct TestDb::Opened {
-  Opened(const std::filesystem::path& file, const kmx::db::MasterDb::Config& config)
-      : keyStore(crypto(), db), db(sqlite(), crypto(), file, keyStore, config) {}
-
-  kmx::crypto::DbKeyStore keyStore;
-  kmx::db::MasterDb db;
-};
+MasterDbFile::MasterDbFile(const std::filesystem::path& file,
+                           const kmx::db::MasterDb::Config& config)
+    : keyStore(crypto(), db), db(sqlite(), crypto(), file, keyStore, config) {}
 
 TestDb::TestDb(const std::string& key) {
   yul::log::setThreshold(3);  // each statement is a line at level 7
@@ -39,21 +34,15 @@ TestDb::TestDb(const std::string& key) {
   reopen();
 }
 
-TestDb::~TestDb() = default;
-
-kmx::db::MasterDb& TestDb::operator*() { return opened_->db; }
-
-void TestDb::close() { opened_.reset(); }
-
 void TestDb::reopen() {
   close();
-  opened_ = std::make_unique<Opened>(folder_ / "data" / "master.db", config_);
+  file_ = std::make_unique<MasterDbFile>(folder_ / "data" / "master.db", config_);
   run("pragma synchronous = off");  // no test pulls the plug
 }
 
 void TestDb::run(const std::string& sql) {
   char* error = nullptr;
-  if (sqlite3_exec((*this)->database().connection(), sql.c_str(), nullptr, nullptr, &error)) {
+  if (sqlite3_exec(file_->db.database().connection(), sql.c_str(), nullptr, nullptr, &error)) {
     const std::string text = error;
     sqlite3_free(error);
     throw yul::db::db_error(text + " in " + sql);
@@ -62,7 +51,7 @@ void TestDb::run(const std::string& sql) {
 
 std::vector<std::string> TestDb::column(const std::string& sql) {
   std::vector<std::string> values;
-  yul::db::Statement statement((*this)->database(), sql);
+  yul::db::Statement statement(file_->db.database(), sql);
   yul::db::Executor rows(statement);
   while (rows.nextRow()) {
     std::optional<std::string> value;
@@ -81,9 +70,9 @@ std::vector<std::string> TestDb::scans() {
       "FileTransfers|PictureTransfers|CallEvents|ConfInviteRequests|EphemeralMetaData|"
       "RecentUpdates|UserKeyExchanges|Invitations|ChannelPosts|ChannelComments)\\b.*");
   std::vector<std::string> found;
-  for (const auto& sql : (*this)->statements().recent()) {
+  for (const auto& sql : file_->db.statements().recent()) {
     sqlite3_stmt* plan = nullptr;
-    sqlite3_prepare_v2((*this)->database().connection(), ("explain query plan " + sql).c_str(), -1,
+    sqlite3_prepare_v2(file_->db.database().connection(), ("explain query plan " + sql).c_str(), -1,
                        &plan, nullptr);
     while (sqlite3_step(plan) == SQLITE_ROW) {
       const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(plan, 3));

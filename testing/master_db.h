@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "security/key_store/db_key_store.h"
 #include "security/kp_crypto.h"
 #include "store/master_db.h"
 #include "testing/sqlite.h"
@@ -14,20 +15,27 @@ namespace testing_support {
 // The one of the test program.
 const yul::crypto::KpCrypto& crypto();
 
+// A master database and the key store that works on it.
+struct MasterDbFile {
+  MasterDbFile(const std::filesystem::path& file, const kmx::db::MasterDb::Config& config);
+
+  kmx::crypto::DbKeyStore keyStore;
+  kmx::db::MasterDb db;
+};
+
 // A master database in a folder of its own, new at first.
 class TestDb {
  public:
   explicit TestDb(const std::string& key = "");
-  ~TestDb();
 
-  kmx::db::MasterDb& operator*();
-  kmx::db::MasterDb* operator->() { return &**this; }
-  operator kmx::db::MasterDb&() { return **this; }
+  kmx::db::MasterDb& operator*() { return file_->db; }
+  kmx::db::MasterDb* operator->() { return &file_->db; }
+  operator kmx::db::MasterDb&() { return file_->db; }
 
   // Changes to it count from the next opening on.
   kmx::db::MasterDb::Config& config() { return config_; }
   void reopen();
-  void close();
+  void close() { file_.reset(); }
   const std::filesystem::path& folder() const { return folder_.path(); }
 
   void run(const std::string& sql);  // also several statements
@@ -40,9 +48,7 @@ class TestDb {
  private:
   TempDir folder_;
   kmx::db::MasterDb::Config config_;
-  struct Opened;
-
-  std::unique_ptr<Opened> opened_;  // none while it is closed
+  std::unique_ptr<MasterDbFile> file_;
 };
 
 }  // namespace testing_support

@@ -17,8 +17,8 @@ void ReadyHome::write(const std::filesystem::path& home) const {
   config.autoReceiveDirectory = data / "files";
   config.avatarDirectory = data / "avatars";
   config.database.key = databaseKey;
-  const auto keyStore = memoryKeyStore();
-  kmx::db::MasterDb db(sqlite(), crypto(), data / "master.db", *keyStore, config);
+  MasterDbFile file(data / "master.db", config);
+  kmx::db::MasterDb& db = file.db;
 
   ServerRequestsState requests(db);
   Profile profile(db, requests, 0,

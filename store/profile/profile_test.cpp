@@ -257,9 +257,8 @@ TEST(ReadyHome, CountsAsSetUp) {
 
   db::MasterDb::Config config;
   config.autoReceiveDirectory = config.avatarDirectory = home / "files";
-  const auto keyStore = testing_support::memoryKeyStore();
-  db::MasterDb db(testing_support::sqlite(), testing_support::crypto(),
-                  home / "kmxcore" / "master.db", *keyStore, config);
+  testing_support::MasterDbFile file(home / "kmxcore" / "master.db", config);
+  db::MasterDb& db = file.db;
   ServerRequestsState requests(db);
   const Profile profile(db, requests, 0,
                         {.pin = ready.pin,
