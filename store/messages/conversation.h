@@ -210,8 +210,8 @@ class Conversation {
   void reloadParticipants();
   void protectFor(const User& party);  // when protection with the party is established
 
-  // By the requested URI, then by a statement with the parameter @userId; else a new one that
-  // belongs to the local user.
+  // The party's chat that a statement with the parameter @userId finds, best the one with the
+  // requested URI; else a new one that belongs to the local user.
   void findOrCreate(User& party, const db::SqlText& byParty,
                     const std::optional<ConversationUri>& requested,
                     std::optional<ConversationUri>* previous,

@@ -66,13 +66,11 @@ void Conversation::findOrCreate(User& party, const db::SqlText& byParty,
                                 std::optional<ConversationUri>* previous,
                                 std::unique_ptr<Participant>* participant) {
   yul::db::Transaction transaction(db_->database(), true);
+  // Among the party's chats only: the URI of somebody else's is refused when it is stored.
   const auto find = [&] {
-    if (requested) {
-      Query row(*db_, baseSelect + " where C.UriId = @uriId");
-      if (load(row.bind("@uriId", requested->value()))) return true;
-    }
-    Query row(*db_, byParty);
-    return load(row.bind("@userId", party.id));
+    Query row(*db_, byParty + " order by C.UriId is @uriId desc, C.UriId is null limit 1");
+    return load(row.bind("@userId", party.id)
+                    .bind("@uriId", requested ? std::optional(requested->value()) : std::nullopt));
   };
 
   if (find()) {

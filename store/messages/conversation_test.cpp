@@ -55,6 +55,11 @@ TEST_F(Conversations, AUserHasOneChat) {
   EXPECT_TRUE(again.isAdded);
   EXPECT_EQ(previous, ConversationUri("c1"));
 
+  // Nobody joins another's chat by its URI.
+  auto bob = user(2);
+  EXPECT_THROW(Conversation(db, bob, ConversationUri("c2")), db_error);
+  EXPECT_EQ(count("Participants"), 2);
+
   // A hidden chat comes back under new names.
   EXPECT_TRUE(Conversation::hide(db, first.id));
   EXPECT_THROW(Conversation::loadById(db, first.id), not_found);
@@ -65,7 +70,6 @@ TEST_F(Conversations, AUserHasOneChat) {
   EXPECT_TRUE(shown.isShownAgain);
   EXPECT_EQ(party->user.id, 1);
   EXPECT_EQ(Conversation::loadByExternalId(db, "EXTERNAL", &ann).uri, shown.uri);
-  const auto bob = user(2);
   EXPECT_THROW(Conversation::loadByExternalId(db, "EXTERNAL", &bob), not_found);
   EXPECT_EQ(count("Conversations"), 1);
 }
