@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "channels/messenger/channel_messenger.h"
+#include "messaging/relay/envelope.h"
+#include "messaging/relay/message.h"
+
+namespace yul::json {
+class Object;
+}
+namespace yul::pin {
+class Pin;
+}
+namespace yul::yul_im {
+struct ChannelAddressUpdate;
+struct ConversationStatus;
+struct NotificationDataBlob;
+struct TextMessage;
+}  // namespace yul::yul_im
+namespace kmx::data {
+class Conversation;
+class TextMessage;
+struct Participant;
+}  // namespace kmx::data
+
+namespace kmx::channels {
+
+// Chats with a channel's owner. They travel like others, but the owner's address comes from the
+// service, and messages wait for it.
+class ChannelChats : public yul::Concern<ChannelMessenger> {
+ public:
+  using Concern::Concern;
+
+  void startChannelChat(const core::UiRequest& request);
+
+  // Whether the message was handed on, or waits for the owner's address.
+  bool sendTextMessage(kmx::data::Conversation& conversation,
+                       const std::vector<kmx::data::Participant>& participants,
+                       kmx::data::TextMessage& message);
+  void sendConversationStatus(kmx::data::Conversation& conversation);  // the user has left
+
+  bool isChannelChat(const std::string& externalId) const;
+  // As kmx::db::MasterDb::ChannelFields.
+  bool isChatEnabled(std::int64_t channelId, std::int64_t conversationId,
+                     yul::json::Object& element) const;
+
+  void receiveTextMessage(const core::EnvelopeIn& envelope, const yul::yul_im::TextMessage& message,
+                          const yul::pin::Pin& from);
+  void receiveNotificationDataBlob(const core::EnvelopeIn& envelope,
+                                   const yul::yul_im::NotificationDataBlob& message,
+                                   const yul::pin::Pin& from);
+  void receiveConversationStatus(const core::EnvelopeIn& envelope,
+                                 const yul::yul_im::ConversationStatus& message,
+                                 const yul::pin::Pin& from);
+  void receiveChannelAddressUpdate(const core::EnvelopeIn& envelope,
+                                   const yul::yul_im::ChannelAddressUpdate& message,
+                                   const yul::hvx::Endpoint& from);
+};
+
+}  // namespace kmx::channels

@@ -1,0 +1,34 @@
+#include "channels/messenger/channel_images.h"
+
+#include "runtime/unbuilt.h"
+
+namespace kmx::channels {
+
+void ChannelImages::requestChannelImage(const std::string&, const std::string&) {
+  yul::unbuilt("kmx::channels::ChannelImages::requestChannelImage");
+}
+
+void ChannelImages::uploadChannelImage(const std::string&, const std::optional<std::string>&,
+                                       const std::string&, std::string) {
+  yul::unbuilt("kmx::channels::ChannelImages::uploadChannelImage");
+}
+
+void ChannelImages::upload(Upload, std::function<void(yul::http::Response&)>,
+                           std::function<void()>) {
+  yul::unbuilt("kmx::channels::ChannelImages::upload");
+}
+
+bool ChannelImages::parseUploadResponse(const std::string&, const yul::http::Response&, bool&,
+                                        std::string&) {
+  yul::unbuilt("kmx::channels::ChannelImages::parseUploadResponse");
+}
+
+bool ChannelImages::readImageFile(const std::string&, std::string&) {
+  yul::unbuilt("kmx::channels::ChannelImages::readImageFile");
+}
+
+bool ChannelImages::saveImage(const std::string&, const std::string&) {
+  yul::unbuilt("kmx::channels::ChannelImages::saveImage");
+}
+
+}  // namespace kmx::channels

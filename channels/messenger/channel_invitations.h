@@ -1,0 +1,30 @@
+#pragma once
+
+#include "channels/messenger/channel_messenger.h"
+#include "messaging/relay/envelope.h"
+
+namespace yul::yul_im {
+struct ChannelInvitation;
+struct ChannelInvitationAccepted;
+}  // namespace yul::yul_im
+namespace kmx::data {
+struct UserWithPin;
+}
+
+namespace kmx::channels {
+
+class ChannelInvitations : public yul::Concern<ChannelMessenger> {
+ public:
+  using Concern::Concern;
+
+  void channelInvitationSend(const core::UiRequest& request);
+
+  void receiveChannelInvitation(const core::EnvelopeIn& envelope,
+                                const yul::yul_im::ChannelInvitation& message,
+                                const kmx::data::UserWithPin& from);
+  void receiveChannelInvitationAccepted(const core::EnvelopeIn& envelope,
+                                        const yul::yul_im::ChannelInvitationAccepted& message,
+                                        const kmx::data::UserWithPin& from);
+};
+
+}  // namespace kmx::channels

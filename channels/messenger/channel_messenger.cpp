@@ -1,0 +1,63 @@
+#include "channels/messenger/channel_messenger.h"
+
+#include "channels/messenger/availability.h"
+#include "channels/messenger/channel_chats.h"
+#include "channels/messenger/channel_conversations.h"
+#include "channels/messenger/channel_editing.h"
+#include "channels/messenger/channel_globals.h"
+#include "channels/messenger/channel_images.h"
+#include "channels/messenger/channel_invitations.h"
+#include "channels/messenger/channel_lists.h"
+#include "channels/messenger/channel_notifications.h"
+#include "channels/messenger/channel_publisher.h"
+#include "channels/messenger/channel_removal.h"
+#include "channels/messenger/channel_search.h"
+#include "channels/messenger/comments.h"
+#include "channels/messenger/featured_channels.h"
+#include "channels/messenger/moderation.h"
+#include "channels/messenger/post_editing.h"
+#include "channels/messenger/post_images.h"
+#include "channels/messenger/post_marks.h"
+#include "channels/messenger/posts.h"
+#include "channels/messenger/preferences.h"
+#include "channels/messenger/pushes.h"
+#include "channels/messenger/resync.h"
+#include "channels/messenger/subscriptions.h"
+#include "runtime/unbuilt.h"
+
+namespace kmx::channels {
+
+ChannelMessenger::ChannelMessenger(Neighbours neighbours, Options options)
+    : core_(std::move(neighbours)),
+      options(std::move(options)),
+      availability(std::make_unique<Availability>(*this, core_)),
+      resync(std::make_unique<Resync>(*this, core_)),
+      pushes(std::make_unique<Pushes>(*this, core_)),
+      globals(std::make_unique<ChannelGlobals>(*this, core_)),
+      lists(std::make_unique<ChannelLists>(*this, core_)),
+      publisher(std::make_unique<ChannelPublisher>(*this, core_)),
+      notifications(std::make_unique<ChannelNotifications>(*this, core_)),
+      featured(std::make_unique<FeaturedChannels>(*this, core_)),
+      search(std::make_unique<ChannelSearch>(*this, core_)),
+      subscriptions(std::make_unique<Subscriptions>(*this, core_)),
+      preferences(std::make_unique<Preferences>(*this, core_)),
+      editing(std::make_unique<ChannelEditing>(*this, core_)),
+      images(std::make_unique<ChannelImages>(*this, core_)),
+      removal(std::make_unique<ChannelRemoval>(*this, core_)),
+      posts(std::make_unique<Posts>(*this, core_)),
+      marks(std::make_unique<PostMarks>(*this, core_)),
+      postImages(std::make_unique<PostImages>(*this, core_)),
+      postEditing(std::make_unique<PostEditing>(*this, core_)),
+      comments(std::make_unique<Comments>(*this, core_)),
+      moderation(std::make_unique<Moderation>(*this, core_)),
+      chats(std::make_unique<ChannelChats>(*this, core_)),
+      invitations(std::make_unique<ChannelInvitations>(*this, core_)),
+      conversations(std::make_unique<ChannelConversations>(*this, core_)) {}
+
+ChannelMessenger::~ChannelMessenger() = default;
+
+bool ChannelMessenger::handleUiMessage(const core::UiRequest&) {
+  yul::unbuilt("kmx::channels::ChannelMessenger::handleUiMessage");
+}
+
+}  // namespace kmx::channels

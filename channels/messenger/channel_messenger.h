@@ -1,0 +1,174 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "runtime/concern.h"
+#include "runtime/os/permissions.h"
+#include "services/identity/token_manager.h"
+#include "transfer/directory_whitelist.h"
+#include "ui_service/ui_messenger/ui_request.h"
+
+namespace yul::crypto {
+class KpCrypto;
+}
+namespace yul::http {
+class Multi;
+}
+namespace yul::json::parser {
+class Array;
+class Object;
+}  // namespace yul::json::parser
+namespace kmx::core {
+class AvatarManager;
+class BusClient;
+class ConversationManager;
+class HvxMessenger;
+class UserManager;
+}  // namespace kmx::core
+namespace kmx::data {
+class Profile;
+}
+namespace kmx::hvx {
+class YulImSender;
+}
+namespace kmx::kmxds {
+class MessageSender;
+struct SendArgs;
+}  // namespace kmx::kmxds
+namespace kmx::marlow {
+class Ads;
+}
+
+namespace kmx::channels {
+
+class AgeManager;
+class ChannelsClient;
+class LocationReporter;
+
+class Availability;
+class ChannelChats;
+class ChannelConversations;
+class ChannelEditing;
+class ChannelGlobals;
+class ChannelImages;
+class ChannelInvitations;
+class ChannelLists;
+class ChannelNotifications;
+class ChannelPublisher;
+class ChannelRemoval;
+class ChannelSearch;
+class Comments;
+class FeaturedChannels;
+class Moderation;
+class PostEditing;
+class PostImages;
+class PostMarks;
+class Posts;
+class Preferences;
+class Pushes;
+class Resync;
+class Subscriptions;
+
+// Channels: public feeds with posts, comments and chats. Talks with the channels service, keeps
+// what it learns in the channel records, and shows it. The user interface's requests stand in one
+// table, requests.cpp; a concern's operation bears the name of the request that it carries out.
+class ChannelMessenger {
+ public:
+  struct Neighbours {
+    db::MasterDb& db;
+    const yul::crypto::KpCrypto& crypto;
+    kmx::data::Profile& profile;
+    yul::http::Multi& http;
+    ChannelsClient& client;
+    yul::qaid::TokenManager::Token* tagToken;  // null where there is none
+    kmx::kmxds::MessageSender& ui;
+    hvx::YulImSender& sender;
+    core::HvxMessenger& relay;
+    core::ConversationManager& conversations;
+    core::UserManager& users;
+    core::AvatarManager& avatars;
+    core::BusClient& bus;
+    AgeManager& age;
+    LocationReporter& location;
+    marlow::Ads& ads;  // some lead to channels
+  };
+  struct Options {
+    std::string tagUrlPrefix;
+    std::string tagPassword = {};  // of this application, at the tag service
+    std::chrono::milliseconds responseTimeout;
+    std::uint32_t maxResponseSize;  // bytes
+    bool verifyCertificate;
+    core::DirectoryWhitelist imageDirectories;  // of files that the user interface may name
+    yul::os::Permissions filePermissions;
+    std::uint32_t maxImageSize;
+    std::uint32_t maxCachedPosts;
+    std::uint32_t maxRecentChannelPosts;
+    std::uint32_t maxChannelRecommendations;
+    std::chrono::milliseconds minRecommendedChannelsCacheTime;
+    std::uint32_t maxSearchChannelResults;
+    std::uint32_t maxSearchChannelSubscriberResults;
+    std::uint32_t maxChannelNotificationsPerType;
+    std::chrono::milliseconds featuredMinCacheTime;
+    std::chrono::milliseconds featuredMaxClientWaitTime;
+    std::chrono::milliseconds statsMinCacheTime;
+    std::uint32_t featuredMaxCachedSize;
+    std::vector<std::string> notAllowedCountries;
+    bool disableSuperChat;
+    std::uint32_t maxCachedConversations;
+    std::uint32_t tagMaxRequestItems;
+    std::chrono::milliseconds resyncRetryDelay = std::chrono::minutes(5);
+    std::chrono::milliseconds resyncInterval = std::chrono::hours(24);
+    std::chrono::milliseconds resyncIntervalWithoutChannels = std::chrono::hours(5 * 24);
+  };
+
+  ChannelMessenger(Neighbours neighbours, Options options);
+  ~ChannelMessenger();
+  ChannelMessenger(const ChannelMessenger&) = delete;
+  ChannelMessenger& operator=(const ChannelMessenger&) = delete;
+
+  // False for a request that isn't about channels.
+  bool handleUiMessage(const core::UiRequest& request);
+
+ private:
+  const Neighbours core_;
+
+ public:
+  const Options options;
+
+  const std::unique_ptr<Availability> availability;  // whether this user may have channels
+  const std::unique_ptr<Resync> resync;              // with the service
+  const std::unique_ptr<Pushes> pushes;
+  const std::unique_ptr<ChannelGlobals> globals;  // and the user as an owner of channels
+
+  // What is shown.
+  const std::unique_ptr<ChannelLists> lists;
+  const std::unique_ptr<ChannelPublisher> publisher;
+  const std::unique_ptr<ChannelNotifications> notifications;
+  const std::unique_ptr<FeaturedChannels> featured;  // and recommended ones
+  const std::unique_ptr<ChannelSearch> search;
+
+  // The channels that the user reads, and his own.
+  const std::unique_ptr<Subscriptions> subscriptions;
+  const std::unique_ptr<Preferences> preferences;
+  const std::unique_ptr<ChannelEditing> editing;
+  const std::unique_ptr<ChannelImages> images;
+  const std::unique_ptr<ChannelRemoval> removal;  // when the service says that one is gone
+
+  const std::unique_ptr<Posts> posts;
+  const std::unique_ptr<PostMarks> marks;  // read, hyped, counted
+  const std::unique_ptr<PostImages> postImages;
+  const std::unique_ptr<PostEditing> postEditing;
+  const std::unique_ptr<Comments> comments;
+  const std::unique_ptr<Moderation> moderation;
+
+  // What goes over the relay.
+  const std::unique_ptr<ChannelChats> chats;  // with a channel's owner
+  const std::unique_ptr<ChannelInvitations> invitations;
+  const std::unique_ptr<ChannelConversations> conversations;  // below a post
+};
+
+}  // namespace kmx::channels

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "channels/messenger/channel_messenger.h"
+
+namespace kmx::channels {
+
+class ChannelNotifications : public yul::Concern<ChannelMessenger> {
+ public:
+  using Concern::Concern;
+
+  void channelMarkNotificationsAsRead(const core::UiRequest& request);
+  void channelMarkNotificationAsReadById(const core::UiRequest& request);
+  void channelClearNotifications(const core::UiRequest& request);
+  void remove(const yul::json::parser::Array& elements);
+
+  // Those of some types about a channel, a post or a comment.
+  void removeForTarget(const std::string& channelId, const std::vector<std::int32_t>& types,
+                       const std::optional<std::string>& postId,
+                       const std::optional<std::string>& commentId);
+};
+
+}  // namespace kmx::channels

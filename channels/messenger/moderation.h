@@ -1,0 +1,35 @@
+#pragma once
+
+#include <optional>
+
+#include "channels/messenger/channel_messenger.h"
+
+namespace kmx::channels {
+
+// Complaints about channels, posts and comments, and what an owner does about them.
+class Moderation : public yul::Concern<ChannelMessenger> {
+ public:
+  using Concern::Concern;
+
+  void flagChannel(const core::UiRequest& request);
+  void flagChannelPost(const core::UiRequest& request);
+  void flagChannelPostComment(const core::UiRequest& request);
+  void unflagChannel(const core::UiRequest& request);
+  void unflagChannelPost(const core::UiRequest& request);
+  void unflagChannelPostComment(const core::UiRequest& request);
+  void channelIgnorePostFlag(const core::UiRequest& request);
+  void channelIgnorePostCommentFlag(const core::UiRequest& request);
+  void channelBlockUser(const core::UiRequest& request);
+
+  void sendFlaggedChannelPosts(const kmx::kmxds::SendArgs& args);
+  void sendFlaggedChannelPostComments(const kmx::kmxds::SendArgs& args);
+  void onReportedFeedPush(const yul::json::parser::Object& push);
+  void onReportedCommentPush(const yul::json::parser::Object& push);
+
+  // A channel has blocked this user, or does so no longer.
+  void setChannelBlocked(const std::string& channelId, bool isBlocked,
+                         const std::optional<std::string>& cookie = {},
+                         const std::string& source = {});
+};
+
+}  // namespace kmx::channels

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "channels/messenger/channel_messenger.h"
+
+namespace kmx::channels {
+
+class PostEditing : public yul::Concern<ChannelMessenger> {
+ public:
+  using Concern::Concern;
+
+  void addPendingPosts(const yul::json::parser::Array& elements);
+  void removePendingPosts(const yul::json::parser::Array& elements);
+  void requestChannelPostUpdate(const core::UiRequest& request);
+  void requestChannelPostDelete(const core::UiRequest& request);
+};
+
+}  // namespace kmx::channels

@@ -1,0 +1,23 @@
+#include "channels/messenger/preferences.h"
+
+#include "runtime/unbuilt.h"
+
+namespace kmx::channels {
+
+void Preferences::channelFavourite(const core::UiRequest&) {
+  yul::unbuilt("kmx::channels::Preferences::channelFavourite");
+}
+
+void Preferences::channelHideUpdate(const core::UiRequest&) {
+  yul::unbuilt("kmx::channels::Preferences::channelHideUpdate");
+}
+
+void Preferences::channelNotificationsEnabled(const core::UiRequest&) {
+  yul::unbuilt("kmx::channels::Preferences::channelNotificationsEnabled");
+}
+
+void Preferences::channelMarkAsAcknowledged(const core::UiRequest&) {
+  yul::unbuilt("kmx::channels::Preferences::channelMarkAsAcknowledged");
+}
+
+}  // namespace kmx::channels

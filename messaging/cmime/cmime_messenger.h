@@ -1,0 +1,60 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "messaging/invitations/invitation_data.h"
+#include "messaging/relay/rate_limiter.h"
+#include "runtime/pin/pin.h"
+
+namespace kmx::data {
+class IdGenerator;
+class Profile;
+}  // namespace kmx::data
+namespace kmx::marlow {
+class Groups;
+class Transport;
+}  // namespace kmx::marlow
+
+namespace kmx::invitation {
+
+// An invitation as a message that old clients show as text.
+struct CmimeInvitation {
+  yul::pin::Pin pin;  // the peer's
+  std::string text;
+  std::optional<InvitationData> data = {};
+};
+
+}  // namespace kmx::invitation
+
+namespace kmx::core {
+
+class InvitationManager;
+
+// Sends and receives messages of the content type "CMIME": invitations, and what the groups engine
+// writes.
+class CmimeMessenger {
+ public:
+  using SendResult = yul::hvx::RateLimiter::SendResult::type;
+
+  struct Neighbours {
+    const data::Profile& profile;
+    const data::IdGenerator& ids;
+    marlow::Transport& transport;
+    InvitationManager& invitations;
+    marlow::Groups& groups;
+  };
+
+  explicit CmimeMessenger(Neighbours neighbours);
+
+  yul::hvx::DeliveryResult::type receive(const yul::hvx::MessageIn& message);
+
+  SendResult sendInvite(const invitation::CmimeInvitation& invitation);
+  SendResult sendProxied(const yul::pin::Pin& to, std::string_view message) const;
+
+ private:
+  const Neighbours core_;
+};
+
+}  // namespace kmx::core

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "messaging/conversations/conversation_manager.h"
+#include "messaging/relay/envelope.h"
+#include "store/messages/small_records.h"
+
+namespace yul::json::parser {
+class Array;
+}
+namespace yul::yul_im {
+struct ConversationStatus;
+}
+
+namespace kmx::core {
+
+class ChatDetails : public yul::Concern<ConversationManager> {
+ public:
+  using Concern::Concern;
+
+  // Requests of the user interface.
+  void muteConversation(const data::JsonReader& body);
+  void requestNewestTextMessages(const data::JsonReader& body, const std::string& source);
+
+  // What the profile service knows of PINs that were looked up; null when it gave no answer.
+  void updatePins(const yul::json::parser::Array* pins);
+
+  struct Call {
+    data::CallEvent::EventType::type event;
+    data::CallEvent::CallType::type type;
+    bool isIncoming;
+    bool isSecure;
+    data::Pin pin;  // of the other party
+    std::string message;
+    std::optional<std::int32_t> duration;  // seconds
+  };
+  void addCallEvent(const Call& call);
+
+  void receiveConversationStatus(const EnvelopeIn& envelope,
+                                 const yul::yul_im::ConversationStatus& message,
+                                 const data::Pin& from);
+};
+
+}  // namespace kmx::core

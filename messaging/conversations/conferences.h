@@ -1,0 +1,70 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "messaging/conversations/conversation_manager.h"
+#include "messaging/conversations/participants.h"
+#include "messaging/relay/envelope.h"
+#include "store/record.h"
+
+namespace yul::json::parser {
+class Node;
+}
+namespace yul::yul_im {
+struct ConfAck;
+struct ConfAllowInvite;
+struct ConfAllowInviteResponse;
+struct ConfInvite;
+struct ConfJoin;
+struct ConfLeave;
+}  // namespace yul::yul_im
+namespace kmx::data {
+class Conversation;
+class TextMessage;
+class User;
+}  // namespace kmx::data
+
+namespace kmx::core {
+
+class Conferences : public yul::Concern<ConversationManager> {
+ public:
+  using Concern::Concern;
+
+  // Requests of the user interface.
+  void startConference(const data::JsonReader& body);
+  void inviteToConference(const data::JsonReader& body);
+  void conferenceInvitationResponse(const data::JsonReader& body);
+
+  // The user whom a request names: by URI, or by PIN and what else is known of him.
+  std::unique_ptr<data::User> userFromInvitee(const yul::json::parser::Node& invitee);
+
+  void addParticipants(std::vector<std::unique_ptr<data::User>> invitees,
+                       data::Conversation& conversation);
+  void participantLeft(const data::User& user, data::Conversation& conversation,
+                       std::uint32_t reason, std::int64_t time);
+  // Tells members that this user isn't in their conference.
+  void sendConfLeave(const std::string& externalId, const data::Pin& sender,
+                     const ParticipantMap& others, std::uint32_t reason);
+  // Shows what a message changed, with the notes that it left in the chat.
+  void publishChange(data::Conversation& conversation, std::vector<data::TextMessage>& notes);
+
+  // These throw hvx::not_delivered to refuse a message.
+  void receiveConfInvite(const EnvelopeIn& envelope, const yul::yul_im::ConfInvite& message,
+                         const data::Pin& from);
+  void receiveConfJoin(const EnvelopeIn& envelope, const yul::yul_im::ConfJoin& message,
+                       const data::Pin& from);
+  void receiveConfLeave(const EnvelopeIn& envelope, const yul::yul_im::ConfLeave& message,
+                        const data::Pin& from);
+  void receiveConfAck(const EnvelopeIn& envelope, const yul::yul_im::ConfAck& message,
+                      const data::Pin& from);
+  void receiveConfAllowInvite(const EnvelopeIn& envelope,
+                              const yul::yul_im::ConfAllowInvite& message, const data::Pin& from);
+  void receiveConfAllowInviteResponse(const EnvelopeIn& envelope,
+                                      const yul::yul_im::ConfAllowInviteResponse& message,
+                                      const data::Pin& from);
+};
+
+}  // namespace kmx::core

@@ -1,0 +1,42 @@
+#include "messaging/conversations/conversation_manager.h"
+
+#include "messaging/conversations/chat_details.h"
+#include "messaging/conversations/conferences.h"
+#include "messaging/conversations/ephemeral_messages.h"
+#include "messaging/conversations/message_expiry.h"
+#include "messaging/conversations/message_recall.h"
+#include "messaging/conversations/message_removal.h"
+#include "messaging/conversations/message_resending.h"
+#include "messaging/conversations/participants.h"
+#include "messaging/conversations/private_chats.h"
+#include "messaging/conversations/publisher.h"
+#include "messaging/conversations/receipts.h"
+#include "messaging/conversations/receiving.h"
+#include "messaging/conversations/sending.h"
+#include "messaging/conversations/shared_ads.h"
+#include "messaging/conversations/typing.h"
+
+namespace kmx::core {
+
+ConversationManager::ConversationManager(Neighbours neighbours, Options options)
+    : core_(std::move(neighbours)),
+      options(std::move(options)),
+      publisher(std::make_unique<Publisher>(*this, core_)),
+      participants(std::make_unique<Participants>(*this, core_)),
+      sending(std::make_unique<Sending>(*this, core_)),
+      resending(std::make_unique<MessageResending>(*this, core_)),
+      receiving(std::make_unique<Receiving>(*this, core_)),
+      receipts(std::make_unique<Receipts>(*this, core_)),
+      typing(std::make_unique<Typing>(*this, core_)),
+      conferences(std::make_unique<Conferences>(*this, core_)),
+      privateChats(std::make_unique<PrivateChats>(*this, core_)),
+      details(std::make_unique<ChatDetails>(*this, core_)),
+      removal(std::make_unique<MessageRemoval>(*this, core_)),
+      expiry(std::make_unique<MessageExpiry>(*this, core_)),
+      recall(std::make_unique<MessageRecall>(*this, core_)),
+      ephemeral(std::make_unique<EphemeralMessages>(*this, core_)),
+      sharedAds(std::make_unique<SharedAds>(*this, core_)) {}
+
+ConversationManager::~ConversationManager() = default;
+
+}  // namespace kmx::core

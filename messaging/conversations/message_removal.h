@@ -1,0 +1,49 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "messaging/conversations/conversation_manager.h"
+#include "store/messages/conversation.h"
+
+namespace kmx::data {
+class TextMessage;
+}
+
+namespace kmx::core {
+
+// How the user interface wants a conversation to stop.
+struct StopConversationAction {
+  YUL_IM_VALUES(std::int32_t, Remove, Block, Shred);
+};
+
+// Removes messages, histories and conversations, with the transfers, key exchanges and users that
+// only they referred to. Never call it inside a database transaction: it ends transfers.
+class MessageRemoval : public yul::Concern<ConversationManager> {
+ public:
+  using Concern::Concern;
+
+  // Requests of the user interface.
+  void deleteMessage(const data::ConversationUri& conversation, std::uint64_t ordinal);
+  void deleteTransfer(std::optional<std::int64_t> fileTransferId,
+                      std::optional<std::int64_t> pictureId);
+  void clearMessageHistory(const data::JsonReader& body);
+  void stopConversation(const data::ConversationUri& uri, StopConversationAction::type action);
+
+  // Whether a message's contents were cleared; quietly: without telling the user interface.
+  bool deleteMessageContents(data::TextMessage& message, bool quiet);
+  void markMessagesDeleted(std::vector<data::TextMessage>& messages);  // and clears them
+  void releaseDroppedMessages(const std::vector<data::TextMessage>& messages);
+
+  void removeContactChats(const data::User& user);  // with somebody who is no contact any more
+
+  struct RemoveOptions {
+    bool hide = false;  // keep it for backups
+    std::optional<data::Conversation::PrivateStopReason::type> stopReason = {};
+    data::Conversation::PrivateUpdate* privateUpdate = nullptr;
+    bool stoppedByPeer = false;
+  };
+  void removeConversation(data::Conversation& conversation, const RemoveOptions& options);
+};
+
+}  // namespace kmx::core

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "messaging/conversations/conversation_manager.h"
+#include "runtime/pin/pin.h"
+
+namespace yul::yul_im {
+struct ProtectedParticipant;
+struct RecipientAddress;
+}  // namespace yul::yul_im
+namespace kmx::data {
+struct Participant;
+}
+
+namespace kmx::core {
+
+struct ParticipantInfo {
+  std::string displayName;
+  std::string signingKey = {};  // of members of protected conferences
+  std::optional<std::uint32_t> clientCapabilities = {};
+};
+using ParticipantMap = std::map<std::string, ParticipantInfo>;  // by PIN
+
+// The lists of members in the messages of conferences.
+class Participants : public yul::Concern<ConversationManager> {
+ public:
+  using ProtectedList = std::vector<std::unique_ptr<yul::yul_im::ProtectedParticipant>>;
+
+  using Concern::Concern;
+
+  // False for a list that can't be true: ignore the message then.
+  bool parse(const std::string& list, ParticipantMap& participants, const yul::pin::Pin& sender);
+  bool parse(const ProtectedList& list, ParticipantMap& participants, const yul::pin::Pin& sender);
+
+  void append(const std::vector<data::Participant>& participants, std::string& list,
+              std::vector<yul::yul_im::RecipientAddress>* addresses = nullptr);
+  // Throws yul::crypto::crypto_error.
+  ProtectedList makeProtected(const std::vector<data::Participant>& participants);
+};
+
+}  // namespace kmx::core

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "messaging/conversations/conversation_manager.h"
+#include "messaging/relay/envelope.h"
+#include "messaging/relay/message.h"
+#include "store/record.h"
+
+namespace yul::yul_im {
+struct ReadReceipt;
+struct ReadReceipt2;
+}  // namespace yul::yul_im
+namespace kmx::data {
+struct UserWithPin;
+}
+
+namespace kmx::core {
+
+// How far messages have come: sent, delivered, read.
+class Receipts : public yul::Concern<ConversationManager> {
+ public:
+  using Concern::Concern;
+
+  void applyDeliveryInfo(const yul::hvx::DeliveryInfo& info);
+
+  // Up to a message, or up to the newest.
+  void markRead(const data::ConversationUri& conversation, std::optional<std::uint64_t> ordinal);
+
+  // Requests of the user interface.
+  void messageStatus(const data::JsonReader& body);
+  void getMessageStatus(const data::ConversationUri& conversation, std::uint64_t ordinal,
+                        const std::optional<std::string>& cookie, const std::string& source);
+
+  void receiveReadReceipt(const EnvelopeIn& envelope, const yul::yul_im::ReadReceipt& message,
+                          const data::Pin& from);
+  void receiveReadReceipt2(const EnvelopeIn& envelope, const yul::yul_im::ReadReceipt2& message,
+                           const data::UserWithPin& from);
+};
+
+}  // namespace kmx::core

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+
+#include "messaging/conversations/conversation_manager.h"
+#include "messaging/relay/envelope.h"
+#include "store/record.h"
+
+namespace yul::yul_im {
+struct TextMessage;
+}
+namespace kmx::data {
+class TextMessage;
+struct EphemeralMetaData;
+}  // namespace kmx::data
+
+namespace kmx::core {
+
+class Receiving : public yul::Concern<ConversationManager> {
+ public:
+  using Concern::Concern;
+
+  // Throws hvx::not_delivered to refuse it.
+  void receiveTextMessage(const EnvelopeIn& envelope, const yul::yul_im::TextMessage& message,
+                          const data::Pin& from);
+
+  // What the envelope says of a message that is seen for some seconds only; often nothing.
+  std::unique_ptr<data::EphemeralMetaData> addEphemeralMetaData(data::TextMessage& message,
+                                                                const EnvelopeIn& envelope);
+};
+
+}  // namespace kmx::core

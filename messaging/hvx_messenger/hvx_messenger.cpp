@@ -1,0 +1,46 @@
+#include "messaging/hvx_messenger/hvx_messenger.h"
+
+#include "messaging/hvx_messenger/account_setup.h"
+#include "messaging/hvx_messenger/contact_keys.h"
+#include "messaging/hvx_messenger/contact_list.h"
+#include "messaging/hvx_messenger/contact_news.h"
+#include "messaging/hvx_messenger/key_negotiation.h"
+#include "messaging/hvx_messenger/profile_broadcast.h"
+#include "messaging/hvx_messenger/server_requests.h"
+#include "messaging/hvx_messenger/service_state.h"
+#include "runtime/unbuilt.h"
+
+namespace kmx::core {
+
+HvxMessenger::HvxMessenger(Neighbours neighbours, Options options)
+    : core_(std::move(neighbours)),
+      options(std::move(options)),
+      requests(std::make_unique<ServerRequests>(*this, core_)),
+      setup(std::make_unique<AccountSetup>(*this, core_)),
+      keyNegotiation(std::make_unique<KeyNegotiation>(*this, core_)),
+      serviceState(std::make_unique<ServiceState>(*this, core_)),
+      contactList(std::make_unique<ContactList>(*this, core_)),
+      contactKeys(std::make_unique<ContactKeys>(*this, core_)),
+      profileBroadcast(std::make_unique<ProfileBroadcast>(*this, core_)),
+      contactNews(std::make_unique<ContactNews>(*this, core_)) {}
+
+HvxMessenger::~HvxMessenger() = default;
+
+yul::hvx::DeliveryResult::type HvxMessenger::receive(const yul::hvx::MessageIn&) {
+  yul::unbuilt("kmx::core::HvxMessenger::receive");
+}
+
+void HvxMessenger::dispatch(const EnvelopeIn&, const std::uint8_t*&, const std::uint8_t*,
+                            const yul::hvx::Endpoint&) {
+  yul::unbuilt("kmx::core::HvxMessenger::dispatch");
+}
+
+void HvxMessenger::onYulImDeliveryInfo(const yul::hvx::DeliveryInfo&) {
+  yul::unbuilt("kmx::core::HvxMessenger::onYulImDeliveryInfo");
+}
+
+void HvxMessenger::onCmimeDeliveryInfo(const yul::hvx::DeliveryInfo&) {
+  yul::unbuilt("kmx::core::HvxMessenger::onCmimeDeliveryInfo");
+}
+
+}  // namespace kmx::core

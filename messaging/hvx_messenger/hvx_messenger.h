@@ -1,0 +1,159 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <string_view>
+
+#include "messaging/relay/envelope.h"
+#include "messaging/relay/message.h"
+#include "runtime/concern.h"
+#include "services/identity/token_manager.h"
+
+namespace yul::crypto {
+class KpCrypto;
+}
+namespace yul::io {
+class AsyncLoop;
+}
+namespace kmx::channels {
+class ChannelMessenger;
+}
+namespace kmx::data {
+class IdGenerator;
+class Profile;
+class ServerRequestsState;
+}  // namespace kmx::data
+namespace kmx::db {
+class MasterDb;
+}
+namespace kmx::hvx {
+class YulImSender;
+}
+namespace kmx::kmxds {
+class MessageSender;
+}
+namespace kmx::marlow {
+class Groups;
+class Transport;
+}  // namespace kmx::marlow
+namespace kmx::metrics {
+class Counter;
+}
+namespace kmx::stats {
+class Stats;
+}
+namespace kmx::system {
+class Notifier;
+}
+
+namespace kmx::core {
+
+class AvatarManager;
+class BackupManager;
+class BusClient;
+class ClientStatusManager;
+class ConversationManager;
+class FileTransferManager;
+class IntersectMessenger;
+class InvitationManager;
+class ProtectionManager;
+class SdkReceiver;
+class UiMessenger;
+class UserManager;
+class VanityPinManager;
+class VersionUpgradeMonitor;
+class VirtualGoodsManager;
+
+class AccountSetup;
+class ContactKeys;
+class ContactList;
+class ContactNews;
+class KeyNegotiation;
+class ProfileBroadcast;
+class ServerRequests;
+class ServiceState;
+
+// The client's end of the instant-messaging protocol: takes every packet that comes over the relay,
+// and hands each message in it to its receiver (see dispatch.cpp), here or in another component.
+// What the core sends goes through YulImSender.
+class HvxMessenger {
+ public:
+  struct Neighbours {
+    yul::io::AsyncLoop& loop;
+    db::MasterDb& db;
+    const yul::crypto::KpCrypto& crypto;
+    data::Profile& profile;
+    const data::IdGenerator& ids;
+    data::ServerRequestsState& dueRequests;
+    stats::Stats& stats;
+    const metrics::Counter& counter;
+    system::Notifier& notifier;
+    marlow::Transport& transport;
+    hvx::YulImSender& sender;
+    kmxds::MessageSender& ui;
+    yul::qaid::TokenManager::Token& token;  // "kmx"
+
+    // Who takes what comes.
+    ConversationManager& conversations;
+    ProtectionManager& protection;
+    InvitationManager& invitations;
+    FileTransferManager& transfers;
+    channels::ChannelMessenger& channels;
+    ClientStatusManager& clientStatus;
+    SdkReceiver& sdk;
+    marlow::Groups& groups;
+
+    // Who has requests of its own for when the account is set up and connected.
+    UserManager& users;
+    UiMessenger& uiMessenger;
+    BusClient& bus;
+    BackupManager& backup;
+    AvatarManager& avatars;
+    VanityPinManager& vanityPins;
+    VirtualGoodsManager& goods;
+    VersionUpgradeMonitor& upgrades;
+    const std::unique_ptr<IntersectMessenger>& policies;  // null where the platform wants none
+  };
+  struct Options {
+    std::chrono::milliseconds retryDelay;          // for a server request without an answer
+    std::chrono::milliseconds reconnectDelay;      // the same, after a reconnection
+    std::chrono::seconds keyTimeTolerance{18000};  // of a server's key message
+    std::chrono::seconds swiltOffPeriod{3600};
+  };
+
+  HvxMessenger(Neighbours neighbours, Options options);
+  ~HvxMessenger();
+  HvxMessenger(const HvxMessenger&) = delete;
+  HvxMessenger& operator=(const HvxMessenger&) = delete;
+
+  // A packet from the relay. Never throws.
+  yul::hvx::DeliveryResult::type receive(const yul::hvx::MessageIn& packet);
+
+  // The one message at pos, which moves behind it. Messages inside others come back this way.
+  void dispatch(const EnvelopeIn& envelope, const std::uint8_t*& pos, const std::uint8_t* end,
+                const yul::hvx::Endpoint& from);
+
+  // Reports on what was sent, after the transport has seen to its queue.
+  void onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info);
+  void onCmimeDeliveryInfo(const yul::hvx::DeliveryInfo& info);
+
+ private:
+  const Neighbours core_;
+
+ public:
+  const Options options;
+
+  // The account.
+  const std::unique_ptr<ServerRequests> requests;        // those without an answer
+  const std::unique_ptr<AccountSetup> setup;             // registration and authentication
+  const std::unique_ptr<KeyNegotiation> keyNegotiation;  // with the server
+  const std::unique_ptr<ServiceState> serviceState;      // disabled, or moved to another device
+
+  // Contacts.
+  const std::unique_ptr<ContactList> contactList;  // kept in step with the server's
+  const std::unique_ptr<ContactKeys> contactKeys;
+  const std::unique_ptr<ProfileBroadcast> profileBroadcast;  // what contacts are told
+  const std::unique_ptr<ContactNews> contactNews;            // what contacts tell
+};
+
+}  // namespace kmx::core

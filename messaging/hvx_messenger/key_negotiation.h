@@ -1,0 +1,24 @@
+#pragma once
+
+#include <optional>
+
+#include "messaging/hvx_messenger/hvx_messenger.h"
+#include "messaging/hvx_messenger/setup_error.h"
+
+namespace kmx::core {
+
+// Agrees on a key with the server, before anything else can be registered. Has a content type of
+// its own on the relay.
+class KeyNegotiation : public yul::Concern<HvxMessenger> {
+ public:
+  using Concern::Concern;
+
+  std::optional<SetupError::type> start();
+  void receive(const yul::hvx::MessageIn& message);
+  void onDeliveryInfo(const yul::hvx::DeliveryInfo& info);
+
+  // Finds out whether a disabled service is back.
+  void checkServiceDisabled();
+};
+
+}  // namespace kmx::core

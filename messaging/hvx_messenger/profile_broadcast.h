@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "messaging/hvx_messenger/hvx_messenger.h"
+#include "protocol/enumerations.h"
+
+namespace yul::pin {
+class Pin;
+}
+namespace yul::yul_im {
+struct RecipientAddress;
+struct ServiceRequest;
+}  // namespace yul::yul_im
+namespace kmx::data {
+struct Contact;
+struct ProfileApp;
+}  // namespace kmx::data
+
+namespace kmx::core {
+
+struct Media;
+
+// Tells contacts what the local user shows of himself.
+class ProfileBroadcast : public yul::Concern<HvxMessenger> {
+ public:
+  using Addresses = std::vector<yul::yul_im::RecipientAddress>;
+  using Source = yul::yul_im::NotificationSource::type;
+
+  // A profile as it is sent. Absent members are cleared at the receivers.
+  struct Profile {
+    std::string personalMessage = {};
+    std::optional<std::int64_t> pcid = {};
+    std::string status = {};
+    bool isBusy = false;
+    std::optional<std::string> countryCode = {};
+    std::optional<std::string> timezone = {};
+    std::optional<std::string> vanityPin = {};
+    std::optional<std::string> feedId = {};
+  };
+
+  using Concern::Concern;
+
+  // To all contacts.
+  void broadcastProfileUpdate(Source source) const;
+  void broadcastCapabilities() const;
+  void sendMediaUpdate(const std::optional<Media>& media);  // none: playing has stopped
+
+  // To some.
+  void sendProfile(const Addresses& to, Source source, const Profile& profile) const;
+  void sendDisplayName(const Addresses& to, const std::optional<std::string>& feedId = {}) const;
+  void sendAvatarNotification(const Addresses& to) const;
+  void sendNewContactNotifications(const std::vector<data::Contact>& contacts) const;
+  void sendPlatformNotification(const std::vector<data::ProfileApp>& apps, const Addresses& to,
+                                std::uint32_t state, const std::optional<std::string>& ecoId,
+                                bool removed) const;
+  void sendProfileApps(const yul::yul_im::RecipientAddress& to, std::uint32_t flags) const;
+
+  void receiveServiceRequest(const EnvelopeIn& envelope, const yul::yul_im::ServiceRequest& message,
+                             const yul::pin::Pin& from);
+};
+
+}  // namespace kmx::core

@@ -1,0 +1,22 @@
+#include "messaging/updaters/media_updater.h"
+
+#include "runtime/unbuilt.h"
+
+namespace kmx::core {
+
+MediaUpdater::MediaUpdater(yul::io::AsyncLoop& loop, HvxMessenger& relay, Options options)
+    : loop_(loop), relay_(relay), options_(std::move(options)) {}
+
+MediaUpdater::~MediaUpdater() = default;
+
+bool MediaUpdater::update(const Media&) {
+  yul::unbuilt("kmx::core::MediaUpdater::update", loop_, relay_, isPlaying_);
+}
+
+void MediaUpdater::play() { yul::unbuilt("kmx::core::MediaUpdater::play"); }
+
+void MediaUpdater::pause() { yul::unbuilt("kmx::core::MediaUpdater::pause"); }
+
+void MediaUpdater::stop() { yul::unbuilt("kmx::core::MediaUpdater::stop"); }
+
+}  // namespace kmx::core

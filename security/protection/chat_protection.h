@@ -1,0 +1,23 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "security/protection/protection_manager.h"
+
+namespace kmx::core {
+
+class ChatProtection : public yul::Concern<ProtectionManager> {
+ public:
+  using Concern::Concern;
+
+  // Applies a user's protection to the chats with him; with the secret of a new exchange they take
+  // it, and say so.
+  void updateChatProtection(data::User& user, const std::optional<std::string>& sharedSecret = {});
+  bool disableProtection(data::User& user);  // whether it was on
+
+  void onArchivingChanged(bool enabled);  // by the organisation
+  void onOrgInfoUpdate(const data::OrgInfo::Update& update);
+};
+
+}  // namespace kmx::core

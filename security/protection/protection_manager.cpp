@@ -1,0 +1,33 @@
+#include "security/protection/protection_manager.h"
+
+#include "runtime/unbuilt.h"
+#include "security/protection/chat_protection.h"
+#include "security/protection/key_exchanges.h"
+#include "security/protection/pending_messages.h"
+#include "security/protection/protected_messages.h"
+#include "security/protection/protection_policy.h"
+#include "security/protection/secondary_keys.h"
+
+namespace kmx::core {
+
+ProtectionManager::ProtectionManager(Neighbours neighbours, Options options)
+    : core_(std::move(neighbours)),
+      options(std::move(options)),
+      keyExchanges(std::make_unique<KeyExchanges>(*this, core_)),
+      messages(std::make_unique<ProtectedMessages>(*this, core_)),
+      pending(std::make_unique<PendingMessages>(*this, core_)),
+      chats(std::make_unique<ChatProtection>(*this, core_)),
+      policy(std::make_unique<ProtectionPolicy>(*this, core_)),
+      secondaryKeys(std::make_unique<SecondaryKeys>(*this, core_)) {}
+
+ProtectionManager::~ProtectionManager() = default;
+
+bool ProtectionManager::isProtectionPossible(const data::Profile&, const data::User&, int) {
+  yul::unbuilt("kmx::core::ProtectionManager::isProtectionPossible");
+}
+
+void ProtectionManager::requireProtectionPossible(const data::Profile&, const data::User&, int) {
+  yul::unbuilt("kmx::core::ProtectionManager::requireProtectionPossible");
+}
+
+}  // namespace kmx::core

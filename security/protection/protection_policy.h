@@ -1,0 +1,16 @@
+#pragma once
+
+#include "security/protection/protection_manager.h"
+
+namespace kmx::core {
+
+class ProtectionPolicy : public yul::Concern<ProtectionManager> {
+ public:
+  using Concern::Concern;
+
+  // Whether the local user's settings are stored.
+  bool applyAttributes(ProtectedAttributes& attributes);
+  void onItPolicy(Policy::type policy, bool value);
+};
+
+}  // namespace kmx::core

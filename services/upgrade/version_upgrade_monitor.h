@@ -1,0 +1,58 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace yul::http {
+class Multi;
+}
+namespace yul::io {
+class AsyncLoop;
+class TimerTask;
+}  // namespace yul::io
+namespace kmx::data {
+class Profile;
+}
+namespace kmx::db {
+class MasterDb;
+}
+namespace kmx::kmxds {
+class MessageSender;
+}
+
+namespace kmx::core {
+
+// Finds out whether the user should install a newer version.
+class VersionUpgradeMonitor {
+ public:
+  struct Neighbours {
+    yul::io::AsyncLoop& loop;
+    db::MasterDb& db;
+    const data::Profile& profile;
+    yul::http::Multi& http;
+    kmxds::MessageSender& ui;
+  };
+  struct Options {
+    std::string urlPrefix;  // empty: never
+    std::chrono::seconds minCheckInterval;
+    std::chrono::seconds maxCheckInterval;
+    std::uint32_t maxResponseSize;  // bytes
+    double spread = 0.15;           // of the interval, so that not all clients ask at once
+  };
+
+  VersionUpgradeMonitor(Neighbours neighbours, Options options);
+  ~VersionUpgradeMonitor();
+  VersionUpgradeMonitor(const VersionUpgradeMonitor&) = delete;
+  VersionUpgradeMonitor& operator=(const VersionUpgradeMonitor&) = delete;
+
+  void check();  // now if it is due, else when it is
+
+ private:
+  const Neighbours core_;
+  const Options options_;
+  std::shared_ptr<yul::io::TimerTask> timer_;
+};
+
+}  // namespace kmx::core

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstdint>
+#include <iosfwd>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "runtime/os/file.h"
+
+namespace kmx::img {
+
+struct exception : virtual std::runtime_error {
+  exception() : std::runtime_error("kmx::img::exception") {}
+};
+
+struct init_error : virtual exception {
+  explicit init_error(const std::string& text)
+      : std::runtime_error("kmx::img::init_error: " + text) {}
+};
+
+struct PictureRules {
+  std::uint32_t maxWidth;  // pixels
+  std::uint32_t maxHeight;
+  std::uint32_t maxBytes;                // of the result
+  std::vector<std::uint32_t> qualities;  // of JPEG, to try in order
+};
+
+struct ImageInfo {
+  std::uint32_t width;
+  std::uint32_t height;
+  std::uint32_t size;  // bytes
+};
+
+// Turns pictures upright and shrinks them until they fit.
+class ImageProcessor {
+ public:
+  struct Result {
+    enum type : std::uint32_t { Success, Failure, OutOfMemory };
+  };
+  struct Picture {
+    std::string mimeType;
+    bool isChanged = false;  // else the source is as good
+  };
+
+  // With a folder for temporary files; throws init_error.
+  explicit ImageProcessor(const std::string& directory);
+  ~ImageProcessor();
+  ImageProcessor(const ImageProcessor&) = delete;
+  ImageProcessor& operator=(const ImageProcessor&) = delete;
+
+  std::optional<ImageInfo> identify(const std::string& path);
+  static bool isSupported(const std::string& mimeType);
+
+  // The path is for the log. A changed picture is written to the target, or into the bytes; there
+  // an unchanged one comes too.
+  Result::type process(const std::string& path, const yul::os::BasicDescriptor& source,
+                       const PictureRules& rules, const yul::os::BasicDescriptor& target,
+                       Picture& picture);
+  Result::type readAndProcess(const std::string& path, const yul::os::BasicDescriptor& source,
+                              const PictureRules& rules, std::string& bytes, Picture& picture);
+
+ private:
+  const std::string temporaryFile_;
+};
+
+std::ostream& operator<<(std::ostream& out, const ImageInfo& info);
+
+}  // namespace kmx::img

@@ -1,0 +1,12 @@
+#include "transfer/outgoing_transfers.h"
+
+#include "runtime/unbuilt.h"
+
+namespace kmx::core {
+
+void OutgoingTransfers::fileTransferSend(const File&, OwnershipPolicy::type, data::Conversation&,
+                                         const std::vector<data::Participant>&) {
+  yul::unbuilt("kmx::core::OutgoingTransfers::fileTransferSend");
+}
+
+}  // namespace kmx::core

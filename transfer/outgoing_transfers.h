@@ -1,0 +1,41 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "protocol/enumeration.h"
+#include "transfer/file_transfer_manager.h"
+
+namespace kmx::data {
+class Conversation;
+struct Participant;
+}  // namespace kmx::data
+
+namespace kmx::core {
+
+// What becomes of the file that was sent.
+struct OwnershipPolicy {
+  YUL_IM_VALUES(std::int32_t, Copy, Move, Delete);
+};
+
+class OutgoingTransfers : public yul::Concern<FileTransferManager> {
+ public:
+  struct File {
+    std::string path;
+    std::string description = {};
+    std::optional<std::string> metaData = {};
+    std::optional<std::int32_t> viewTime = {};  // seconds, of one that is seen only so long
+  };
+
+  using Concern::Concern;
+
+  // Offers a file to participants of a conversation; the records tell what becomes of it. With Move
+  // and Delete the file goes once all transfers have begun and none has failed. A caller that sends
+  // it to several conversations says Copy, and the policy with the last.
+  void fileTransferSend(const File& file, OwnershipPolicy::type policy,
+                        data::Conversation& conversation,
+                        const std::vector<data::Participant>& participants);
+};
+
+}  // namespace kmx::core

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "messaging/relay/message.h"
+#include "transfer/file_transfer_manager.h"
+
+namespace kmx::core {
+
+class TransferExchange : public yul::Concern<FileTransferManager> {
+ public:
+  using Concern::Concern;
+
+  // Whether the report was on a chunk; then the next ones go out.
+  bool processDeliveryInfo(const yul::hvx::DeliveryInfo& info);
+};
+
+}  // namespace kmx::core

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <optional>
+
+#include "messaging/hvx_messenger/setup_error.h"
+#include "ui_service/ui_messenger/ui_messenger.h"
+
+namespace kmx::core {
+
+// The user sets the account up, anew or from another device.
+class SetupRequests : public yul::Concern<UiMessenger> {
+ public:
+  using Concern::Concern;
+
+  void windowState(const UiRequest& request);
+  void qaidCredentials(const UiRequest& request);
+  void authToken(const UiRequest& request);
+  void setupSkip(const UiRequest& request);
+  void setupDeviceSwitch(const UiRequest& request);
+  void setupRestoreFromFile(const UiRequest& request);
+  void setupRestoreFromEmail(const UiRequest& request);
+
+  // Tells the user that it failed; some errors start it anew. The code is the server's.
+  void setupFailed(SetupError::type error, std::optional<std::int32_t> code = {},
+                   bool force = false);
+};
+
+}  // namespace kmx::core

@@ -1,0 +1,109 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "store/people/blocking.h"
+#include "store/people/user.h"
+
+namespace kmx::data {
+class ServerRequestsState;
+struct Contact;
+}  // namespace kmx::data
+namespace kmx::kmxds {
+class MessageSender;
+}
+
+namespace kmx::core {
+
+class BusClient;
+class ProtectionManager;
+class SdkReceiver;
+class UiMessenger;
+struct EnvelopeIn;
+
+struct GetUserOptions {
+  GetUserOptions() = default;
+  // With what the packet tells of its sender's client; the envelope may be null.
+  explicit GetUserOptions(const EnvelopeIn* envelope);
+
+  bool create = true;
+  std::optional<std::string> displayName = {};
+  std::optional<std::string> feedId = {};  // for the update that a new name makes
+  bool keepContactDisplayName = false;
+  std::optional<std::uint32_t> capabilities = {};
+  bool sameOrganisation = false;
+  std::optional<std::uint32_t> clientVersion = {};
+  bool clearLastConnectedTime = false;
+};
+
+// Finds or makes the users behind messages, spreads what changed of them, and keeps the lists of
+// blocked users in step with the profile service.
+class UserManager {
+ public:
+  struct Neighbours {
+    db::MasterDb& db;
+    const data::Profile& profile;
+    data::ServerRequestsState& dueRequests;
+    kmxds::MessageSender& ui;
+    UiMessenger& uiMessenger;
+    BusClient& bus;
+    ProtectionManager& protection;
+    SdkReceiver& sdk;
+  };
+
+  using GetOptions = GetUserOptions;
+
+  explicit UserManager(Neighbours neighbours);
+  UserManager(const UserManager&) = delete;
+  UserManager& operator=(const UserManager&) = delete;
+  // The user with a PIN, brought up to date. Throws data::not_found when there is none and none is
+  // to be made.
+  std::unique_ptr<data::User> getUser(const data::Pin& pin, std::optional<std::int64_t> regId,
+                                      const GetOptions& options = {});
+  void removeNewUnreferencedUser(data::User& user);  // undoes a getUser that came to nothing
+
+  // Tells everybody concerned what changed of a user since the record was loaded.
+  void process(data::User& user) const;
+  void process(data::Contact& contact) const;
+  void emitUser(data::User& user) const;  // the user interface only
+  data::UserBlockedItem addBlockedItem(const data::JsonReader& element);
+  data::UserBlockedItem addBlockedItem(const data::UserUri& user, data::UserBlockedItem::Type::type,
+                                       const std::optional<data::AppUri>& app = {});
+  // Whether there was one; a user that nothing refers to any more goes too.
+  bool removeBlockedItem(const data::UserUri& user, data::UserBlockedItem::Type::type,
+                         const std::optional<data::AppUri>& app,
+                         std::optional<data::UserUri>* removedUser = nullptr);
+  void addBlockedUserRequests(const data::UserUri& user,
+                              std::vector<data::UserBlockedItem>& removed);  // lifts his blocks
+  void processBlockedUserRequests();
+  void markBlockedUsersListNeeded();
+
+ private:
+  const Neighbours core_;
+};
+
+// The user behind a message that is being handled. One that was made for it goes again unless the
+// message was taken.
+class ScopedUser {
+ public:
+  ScopedUser(UserManager& users, std::unique_ptr<data::User> user)
+      : users_(users), user_(std::move(user)) {}
+  ~ScopedUser();
+  ScopedUser(const ScopedUser&) = delete;
+  ScopedUser& operator=(const ScopedUser&) = delete;
+
+  data::User& operator*() const { return *user_; }
+  data::User* operator->() const { return user_.get(); }
+  void keep() { kept_ = true; }
+
+ private:
+  UserManager& users_;
+  const std::unique_ptr<data::User> user_;
+  bool kept_ = false;
+};
+
+}  // namespace kmx::core
