@@ -59,6 +59,28 @@ bool Query::next() {
   return false;
 }
 
+namespace {
+void bind(Query& query, const char* prefix, const detail::ColumnValue& column) {
+  column.bind(query, (prefix + std::string(column.name.text())).c_str());
+}
+}  // namespace
+
+std::int64_t Insert::run() {
+  SqlText names = Sql(""), parameters = Sql("");
+  for (const auto& column : columns_) {
+    const bool isFirst = &column == &columns_.front();
+    names += isFirst ? Sql("") : Sql(", ");
+    names += column.name;
+    parameters += isFirst ? Sql("@") : Sql(", @");
+    parameters += column.name;
+  }
+  Query query(db_, (replaces_ ? Sql("insert or replace into ") : Sql("insert into ")) + table_ +
+                       " (" + names + ") values (" + parameters + ")");
+  for (const auto& column : columns_) bind(query, "@", column);
+  query.run();
+  return db_.database().lastInsertRowid();
+}
+
 std::int64_t Update::run() {
   SqlText sql = Sql("select count(*) from ") + table_;
   if (!empty()) {
@@ -78,11 +100,8 @@ std::int64_t Update::run() {
   }
 
   Query query(db_, sql);
-  const auto bind = [&](const char* prefix, const Column& column) {
-    column.bind(query, (prefix + std::string(column.name.text())).c_str());
-  };
-  for (const auto& column : columns_) bind("@", column);
-  for (const auto& condition : conditions_) bind("@where", condition);
+  for (const auto& column : columns_) bind(query, "@", column);
+  for (const auto& condition : conditions_) bind(query, "@where", condition);
   return empty() ? query.value<std::int64_t>() : query.run();
 }
 

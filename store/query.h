@@ -140,6 +140,44 @@ class Query {
   std::optional<yul::db::Executor> executor_;
 };
 
+namespace detail {
+struct ColumnValue {
+  template <class T>
+  ColumnValue(Sql name, const T& value)
+      : name(name), bind([value](Query& query, const char* name) { query.bind(name, value); }) {}
+
+  Sql name;
+  std::function<void(Query&, const char* parameter)> bind;
+};
+}  // namespace detail
+
+// Writes a new row, and answers its id:
+//
+//   const auto id = Insert(db, "Contacts").put("UserId", user.id).put("Nickname", name).run();
+class Insert {
+ public:
+  Insert(MasterDb& db, Sql table) : db_(db), table_(table) {}
+
+  template <class T>
+  Insert& put(Sql column, const T& value) {  // an empty optional is null
+    columns_.emplace_back(column, value);
+    return *this;
+  }
+  // In place of those that have a unique key in common with it. They go without delete triggers.
+  Insert& orReplace() {
+    replaces_ = true;
+    return *this;
+  }
+
+  std::int64_t run();
+
+ private:
+  MasterDb& db_;
+  const Sql table_;
+  std::vector<detail::ColumnValue> columns_;
+  bool replaces_ = false;
+};
+
 // Writes the columns of a change set that are given, and leaves the others:
 //
 //   Update(db, "Contacts").set("Nickname", changes.nickname).where("UserId", id).run();
@@ -151,13 +189,13 @@ class Update {
 
   template <class T>
   Update& set(Sql column, const std::optional<T>& value) {
-    if (value) prv_add(columns_, column, *value);
+    if (value) columns_.emplace_back(column, *value);
     return *this;
   }
   // Writes whatever is given; an empty optional is null.
   template <class T>
   Update& put(Sql column, const T& value) {
-    prv_add(columns_, column, value);
+    columns_.emplace_back(column, value);
     return *this;
   }
   Update& setBytes(Sql column, const std::optional<std::string>& bytes) {
@@ -165,7 +203,7 @@ class Update {
   }
   template <class T>
   Update& where(Sql column, const T& value) {
-    prv_add(conditions_, column, value);
+    conditions_.emplace_back(column, value);
     return *this;
   }
 
@@ -175,19 +213,9 @@ class Update {
   std::int64_t run();
 
  private:
-  struct Column {
-    Sql name;
-    std::function<void(Query&, const char* parameter)> bind;
-  };
-
-  template <class T>
-  static void prv_add(std::vector<Column>& list, Sql column, const T& value) {
-    list.push_back({column, [value](Query& query, const char* name) { query.bind(name, value); }});
-  }
-
   MasterDb& db_;
   const Sql table_;
-  std::vector<Column> columns_, conditions_;
+  std::vector<detail::ColumnValue> columns_, conditions_;
 };
 
 }  // namespace kmx::db

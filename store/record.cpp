@@ -33,8 +33,9 @@ std::int64_t idMember(const JsonReader& element, const char* key) {
 
 namespace detail {
 
-void logFailure(std::string_view record, const std::string& text, const std::exception& error) {
-  YUL_LOG(2) << record << text << error.what();
+void logFailure(int level, std::string_view record, const std::string& text,
+                const std::exception& error) {
+  YUL_LOG(level) << record << text << error.what();
 }
 
 }  // namespace detail

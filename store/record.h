@@ -74,7 +74,7 @@ std::string randomText(const yul::crypto::KpCrypto& crypto, std::size_t length);
 
 // Whether the body ran without a database error; the error is logged as record, text and error.
 template <class Body>
-bool succeeds(std::string_view record, const std::string& text, Body&& body);
+bool succeeds(std::string_view record, const std::string& text, Body&& body, int logLevel = 2);
 
 // Enumerations print their values' names, and read them back from a stream or a JSON text.
 using yul::yul_im::nameOf;
@@ -85,16 +85,17 @@ using yul::yul_im::operator>>;
 std::int64_t idMember(const JsonReader& element, const char* key = "id");
 
 namespace detail {
-void logFailure(std::string_view record, const std::string& text, const std::exception& error);
+void logFailure(int level, std::string_view record, const std::string& text,
+                const std::exception& error);
 }  // namespace detail
 
 template <class Body>
-bool succeeds(std::string_view record, const std::string& text, Body&& body) {
+bool succeeds(std::string_view record, const std::string& text, Body&& body, int logLevel) {
   try {
     body();
     return true;
   } catch (const yul::db::db_error& e) {
-    detail::logFailure(record, text, e);
+    detail::logFailure(logLevel, record, text, e);
     return false;
   }
 }
