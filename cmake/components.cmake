@@ -55,7 +55,7 @@ function(add_testing)
   target_link_libraries(testing PUBLIC host_cpp core GTest::gmock OpenSSL::SSL OpenSSL::Crypto)
   target_compile_options(testing PUBLIC  # g++ warns of these with designators, too
     $<$<CXX_COMPILER_ID:GNU>:-Wno-missing-field-initializers>)
-  add_dependencies(testing kmxrelay)
+  add_dependencies(testing kmxrelay kmxhost kmxhost_java)
   add_library(testing_main OBJECT ${CMAKE_SOURCE_DIR}/testing/main.cpp)
   target_link_libraries(testing_main PRIVATE GTest::gmock)
 endfunction()

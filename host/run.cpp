@@ -2,8 +2,11 @@
 
 #include "host/core_config.h"
 #include "host/device_info.h"
+#include "host/main/db_setup.h"
 #include "host/ui_communicator.h"
 #include "host/ui_message_router.h"
+#include "runtime/db/errors.h"
+#include "runtime/db/sqlite3.h"
 #include "runtime/http/curl.h"
 #include "runtime/http/multi.h"
 #include "runtime/json/reader.h"
@@ -19,9 +22,14 @@ namespace {
 class Core {
  public:
   Core(yul::io::AsyncLoop& loop, const yul::main::Config& config, const std::string&,
-       Service& service)
+       Service& service) try
       : log_(config, service),
         http_(curl_, loop, {}),
+        data_(config.get<std::filesystem::path>("dataDir")),
+        sqlite_({.useTempDirectory = true,
+                 .tempDirectory = data_,
+                 .skipConfiguration = service.sqliteConfigured}),
+        store_(loop, service, sqlite_, crypto_, config, data_, [](const data::Profile&) {}),
         sender_("kmx::marlow::Core",
                 [&service](const std::string& json, const std::string&) {
                   service.sendUiMessage(Service::MessageType::Core, json);
@@ -29,6 +37,8 @@ class Core {
         router_([this](const auto&, const auto& message) { prv_onUiMessage(message); }, {}, {}),
         channel_(service.makeUiCommunicator(loop, router_, config, {})) {
     service.notifyReady();
+  } catch (const yul::db::db_error& error) {
+    onDatabaseFailure(error);
   }
 
  private:
@@ -44,7 +54,10 @@ class Core {
   const LogRedirector log_;
   yul::http::Curl curl_;
   yul::http::Multi http_;
+  const std::filesystem::path data_;
+  const yul::db::Sqlite3 sqlite_;
   const yul::crypto::KpCrypto crypto_;
+  DbSetup store_;
   kmxds::MessageSender sender_;
   UiMessageRouter router_;
   const std::unique_ptr<UiCommunicator> channel_;

@@ -6,6 +6,7 @@
 
 #include "host/run.h"
 #include "platform/ztl.h"
+#include "runtime/log/log.h"
 #include "runtime/os/system_error.h"
 
 namespace hosts {
@@ -61,6 +62,7 @@ unsigned Host::secondsSinceSunday(const std::string& zone, long time) const {
 }
 
 void Host::sendUiMessage(MessageType::type type, const std::string& json) const {
+  YUL_LOG(6) << "hosts::Host: Sending " << type << " message; size=" << json.size();
   if (listener_.message) listener_.message(type, json);
 }
 

@@ -10,6 +10,7 @@ import java.time.ZoneId;
 import java.time.ZonedDateTime;
 import java.util.List;
 import java.util.concurrent.ConcurrentLinkedQueue;
+import java.util.stream.Stream;
 
 /**
  * The core, as a Java application has it: a library with a thread of its own, which runs from
@@ -136,8 +137,13 @@ public final class KmxCoreService {
     return Analytics.instance();
   }
 
-  private String[] prv_getDnsServers() {
-    return new String[0];
+  private String[] prv_getDnsServers() throws IOException {
+    try (Stream<String> lines = Files.lines(Path.of("/etc/resolv.conf"))) {
+      return lines
+          .filter(line -> line.startsWith("nameserver "))
+          .map(line -> line.split("\\s+")[1])
+          .toArray(String[]::new);
+    }
   }
 
   private Message prv_getNextMessage() {
