@@ -84,6 +84,28 @@ Bytes encryptWithLibcrypto(const std::string& cipher, const Bytes& key, const By
   return output;
 }
 
+TEST_F(Aes, GivesPublishedCiphertexts) {
+  // NIST SP 800-38A, appendix F, with the key of 256 bits
+  const Bytes key = bytesOf("603DEB1015CA71BE2B73AEF0857D77811F352C073B6108D72D9810A30914DFF4");
+  const Bytes input = bytesOf("6BC1BEE22E409F96E93D7E117393172A");
+  const char *const iv = "000102030405060708090A0B0C0D0E0F", *const counter =
+                                                                 "F0F1F2F3F4F5F6F7F8F9FAFBFCFDFEFF";
+  const struct {
+    u32 mode;
+    const char *iv, *output;
+  } cases[] = {{ecb, iv, "F3EED1BDB5D2A03C064B5A7E3DB181F8"},
+               {cbc, iv, "F58C4C04D6E5F1BA779EABFB5F7BFBD6"},
+               {cfb128, iv, "DC7E84BFDA79164B7ECD8486985D3860"},
+               {cfb8, iv, "DC1F1A8520A64DB55FCC8AC554844E88"},
+               {ofb, iv, "DC7E84BFDA79164B7ECD8486985D3860"},
+               {ctr, counter, "601EC313775789A5B7A7F504BBF3D228"}};
+  for (const auto& test : cases) {
+    start(test.mode);
+    setKey(key);
+    EXPECT_EQ(process(aes_.encrypt, bytesOf(test.iv), input, 16), bytesOf(test.output));
+  }
+}
+
 TEST_F(Aes, AgreesWithLibcrypto) {
   const struct {
     u32 mode;

@@ -72,6 +72,18 @@ class Ccm : public Test {
   qe::ModeKey* mode_ = nullptr;
 };
 
+TEST_F(Ccm, GivesThePublishedPacket) {
+  // RFC 3610, packet vector 1
+  const Message message{bytesOf("C0C1C2C3C4C5C6C7C8C9CACBCCCDCECF"),
+                        bytesOf("00000003020100A0A1A2A3A4A5"), bytesOf("0001020304050607"),
+                        bytesOf("08090A0B0C0D0E0F101112131415161718191A1B1C1D1E"), 8};
+  const Bytes sealed = bytesOf("588C979A61C663D2F066D0C2C0F989806D5F6B61DAC38417E8D12CFDF926E0");
+  setKey(message.key);
+  Bytes opened(message.plaintext.size());
+  EXPECT_EQ(open(message, sealed, opened), 0);
+  EXPECT_EQ(opened, message.plaintext);
+}
+
 TEST_F(Ccm, AgreesWithLibcrypto) {
   const u32 tagLengths[] = {4, 6, 8, 10, 12, 14, 16};
   for (int round = 0; round < 1000; ++round) {

@@ -78,7 +78,7 @@ class PaddedValue {
   PaddedValue(u32 length, const u8* value, u32 orderLength, Context* ctx)
       : length(length),
         value(value),
-        pads_(length && length < orderLength),
+        pads_(value && length && length < orderLength),
         buffer_(pads_ ? orderLength : 0, ctx) {
     if (!pads_ || !buffer_) return;
     qe_CtxMemCopy(buffer_.get() + orderLength - length, value, length, ctx);

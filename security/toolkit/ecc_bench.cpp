@@ -6,9 +6,10 @@
 
 #include "security/toolkit/api.h"
 #include "security/toolkit/register.h"
+#include "testing/portable_libcrypto.h"
 
 // What a protected message costs: a signature on secp521r1 to send it, a verification to read it.
-// libcrypto does the same beside it; OPENSSL_ia32cap=0:0 keeps it to its portable code.
+// libcrypto does the same beside it.
 namespace {
 
 class Own {

@@ -45,7 +45,8 @@ TEST_P(Hmac, AgreesWithLibcrypto) {
   EXPECT_EQ(Bytes(tag.begin(), tag.begin() + 16), bytesOf(GetParam().published));
 
   std::mt19937 random(2);
-  for (u32 keyLength = 0; keyLength < 2 * GetParam().blockLength + 2; ++keyLength) {
+  for (u32 round = 0; round < 1000; ++round) {
+    const u32 keyLength = round % (2 * GetParam().blockLength + 2);
     const Bytes key = randomBytes(random, keyLength);
     const Bytes first = randomBytes(random, random() % 200), rest = randomBytes(random, 70);
     Bytes both = first;

@@ -6,9 +6,9 @@
 
 #include "security/toolkit/api.h"
 #include "security/toolkit/register.h"
+#include "testing/portable_libcrypto.h"
 
-// RSA beside libcrypto's. With OPENSSL_ia32cap=0:0 in the environment that leaves its code for
-// special processors out.
+// RSA beside libcrypto's.
 namespace {
 
 using namespace qe;

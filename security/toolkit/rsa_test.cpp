@@ -356,6 +356,16 @@ TEST_F(Rsa, RefusesSignaturesOfOtherKinds) {
   EXPECT_EQ(verifyWith(sha256.id, 32, 128), 0xE303);
   EXPECT_EQ(valid, 0);
 
+  // The same signature modulo n, which would fit into its bytes.
+  Bignum sum;
+  BN_add(sum.get(), numberOf(signature).get(), numberOf(get()[n]).get());
+  Bytes above(129);
+  ASSERT_EQ(BN_bn2binpad(sum.get(), above.data(), 129), 129);
+  EXPECT_EQ(rsa().pkcs1v15NoHashVerify(params_, public_, sha256.id, 32, digest.data(), 129,
+                                       above.data(), &valid, ctx_),
+            0xE11E);
+  EXPECT_EQ(rsa().privateEncrypt(params_, private_, above.data(), above.data(), ctx_), 0xE11E);
+
   // The encoding has a bit less than the modulus: this salt would begin before it.
   constexpr u32 salt = (1025 - 9) / 8 - 20;
   Bytes output(129);

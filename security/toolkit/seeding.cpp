@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <memory>
 
@@ -79,7 +80,7 @@ void mixFile(const char* path, SeedMixer& mixer) {
 void mixSystem(SeedMixer& mixer) {
   timeval now{};
   if (gettimeofday(&now, nullptr) == 0) mixer.mixRuns(&now, sizeof now);
-  static u8 calls = 0;
+  static std::atomic<u8> calls = 0;
   const u8 call = calls++;
   mixer.mixRuns(&call, 1);
   mixFolder("/etc/", mixer);

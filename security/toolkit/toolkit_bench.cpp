@@ -1,23 +1,14 @@
 #include <benchmark/benchmark.h>
 #include <openssl/evp.h>
-#include <unistd.h>
 
-#include <cstdlib>
 #include <vector>
 
 #include "security/toolkit/api.h"
 #include "security/toolkit/register.h"
+#include "testing/portable_libcrypto.h"
 
-// The toolkit beside libcrypto's portable code: without the processor's own instructions for AES
-// and SHA, which the toolkit doesn't use either.
+// Hashes and AES beside libcrypto's.
 namespace {
-
-// libcrypto looks at the processor before main, so the program starts again with the setting.
-__attribute__((constructor)) void withoutExtensions(int, char** arguments) {
-  if (std::getenv("OPENSSL_ia32cap")) return;
-  setenv("OPENSSL_ia32cap", "0:0", 1);
-  execv("/proc/self/exe", arguments);
-}
 
 constexpr uint32_t size = 1 << 16;
 const std::vector<uint8_t> input(size, 5);

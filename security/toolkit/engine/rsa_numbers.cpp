@@ -22,6 +22,12 @@ uint32_t exponentWords(const AnyKey& key) {
   return wordsFor(qe_MpBitLength(key.words, key[e]));
 }
 
+template <class AnyKey>
+uint32_t readInput(const Params& params, const AnyKey& key, const uint8_t* input, uint32_t* x) {
+  if (const uint32_t code = qe_MpFromBytes(params.length(), input, key.words, x)) return code;
+  return qe_MpCompare(key.words, x, key.words, key[n]) < 0 ? success : invalidValue;
+}
+
 // A number that nobody can foresee who doesn't know the prime.
 void makeBlind(uint32_t words, const uint32_t* prime, const uint32_t* input, uint32_t* blind,
                Context* ctx) {
@@ -78,7 +84,7 @@ uint32_t qe_RSAPrivateOp(const RsaParams* paramsObject, const RsaPrivateKey* key
   uint32_t *const x = memory.get(), *const y = x + n, *const h = y + n, *const result = h + n;
   uint32_t* const blind = result + n;
 
-  if (const uint32_t code = qe_MpFromBytes(params.length(), input, n, x)) return code;
+  if (const uint32_t code = readInput(params, key, input, x)) return code;
   qe_MpCopy(n, x, y);
   if (params.blinding) makeBlind(n, key[p], x, blind, ctx);
   const auto power = [&](const qe_ZMod* z, uint32_t words, const uint32_t* exponent, uint32_t* r) {
@@ -114,7 +120,7 @@ uint32_t qe_RSAPublicOp(const RsaParams* paramsObject, const RsaPublicKey* keyOb
   if (const uint32_t code = qe_ZModCreateMont(32 * key.words, key[n], modN.out(), ctx)) return code;
   const Scratch<uint32_t> x(key.words, ctx);
   if (!x) return noMemory;
-  uint32_t code = qe_MpFromBytes(params.length(), input, key.words, x.get());
+  uint32_t code = readInput(params, key, input, x.get());
   if (!code)
     code = qe_ZModExpo(modN, key.words, x.get(), exponentWords(key), key[e], x.get(),
                        params.progress, ctx);

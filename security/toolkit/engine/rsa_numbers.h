@@ -42,7 +42,8 @@ struct PrivateKey : Key<RsaPrivateKey, typeRsaPrivateKey, numberCount> {
 
 }  // namespace qe::rsa
 
-// output = input^d or input^e mod n, for byte strings of the modulus's length.
+// output = input^d or input^e mod n, for byte strings of the modulus's length. 0xE11E: the input
+// isn't below n.
 uint32_t qe_RSAPrivateOp(const qe::RsaParams* params, const qe::RsaPrivateKey* key,
                          const uint8_t* input, uint8_t* output, qe::Context* ctx);
 uint32_t qe_RSAPublicOp(const qe::RsaParams* params, const qe::RsaPublicKey* key,
