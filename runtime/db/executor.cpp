@@ -3,7 +3,6 @@
 #include <sqlite3.h>
 
 #include <cassert>
-#include <cmath>
 
 #include "runtime/db/database.h"
 #include "runtime/db/errors.h"
@@ -194,88 +193,84 @@ std::int64_t Executor::changes() const {
   return sqlite3_changes(statement_.database_.connection());
 }
 
-// SQLite answers NULL as 0 or a null pointer, so only these need a second question.
-void Executor::prv_refuseNull(const char* text) const {
-  if (sqlite3_column_type(handle_, column_) == SQLITE_NULL) throw db_null_error(text);
+namespace {
+
+// The library runs in a single thread, so that a column may be asked like an argument of a
+// function: that is quicker than a call for its type and another for its value.
+sqlite3_value* notNull(sqlite3_value* value) {
+  return sqlite3_value_type(value) == SQLITE_NULL ? nullptr : value;
 }
 
-bool Executor::prv_skipNull() {
-  if (sqlite3_column_type(handle_, column_ + 1) != SQLITE_NULL) return false;
-  ++column_;
-  return true;
+void assign(std::string& text, sqlite3_value* value, const char* failure) {
+  const void* data = sqlite3_value_text(value);
+  if (!data) throw db_error(failure);
+  text.assign(static_cast<const char*>(data), sqlite3_value_bytes(value));
 }
 
-std::int32_t Executor::prv_int() {
-  const std::int32_t value = sqlite3_column_int(handle_, ++column_);
-  if (!value) prv_refuseNull("Encountered null int column");
-  return value;
+void assignBlob(std::string& bytes, sqlite3_value* value) {
+  const void* data = sqlite3_value_blob(value);  // null for an empty one
+  bytes.assign(static_cast<const char*>(data), data ? sqlite3_value_bytes(value) : 0);
 }
 
-std::int32_t Executor::prv_int(std::int32_t lowest, std::int32_t highest) {
-  const std::int32_t value = prv_int();
-  if (value >= lowest && value <= highest) return value;
+}  // namespace
+
+std::optional<std::int64_t> Executor::prv_integer() {
+  sqlite3_value* const value = notNull(sqlite3_column_value(handle_, ++column_));
+  if (!value) return std::nullopt;
+  return sqlite3_value_int64(value);
+}
+
+std::optional<double> Executor::prv_double() {
+  sqlite3_value* const value = notNull(sqlite3_column_value(handle_, ++column_));
+  if (!value) return std::nullopt;
+  return sqlite3_value_double(value);
+}
+
+void Executor::prv_refuseNull(const char* type) {
+  throw db_null_error("Encountered null " + std::string(type) + " column");
+}
+
+void Executor::prv_refuseInteger(std::int32_t value, std::int32_t lowest, std::int32_t highest) {
   const std::int64_t shown = lowest ? value : std::int64_t{static_cast<std::uint32_t>(value)};
   YUL_LOG(4) << "yul::db::Executor: Integral value out of range during numeric coercion; raw="
              << shown << "; min=" << lowest << "; max=" << highest;
   throw db_value_error("Integral value out of range");
 }
 
-std::int64_t Executor::prv_int64() {
-  const std::int64_t value = sqlite3_column_int64(handle_, ++column_);
-  if (!value) prv_refuseNull("Encountered null int64 column");
-  return value;
-}
-
-Executor& Executor::operator>>(double& value) {
-  const double read = sqlite3_column_double(handle_, ++column_);
-  if (read == 0) prv_refuseNull("Encountered null float column");
-  value = read;
-  return *this;
-}
-
-Executor& Executor::operator>>(float& value) {
-  double read;
-  *this >> read;
-  constexpr double highest = std::numeric_limits<float>::max();
-  if (std::abs(read) > highest) {
-    YUL_LOG(4) << "yul::db::Executor: Floating point value out of range during numeric coercion; "
-               << "raw=" << read << "; min=" << -highest << "; max=" << highest;
-    throw db_value_error("Floating point value out of range");
-  }
-  value = static_cast<float>(read);
-  return *this;
+void Executor::prv_refuseDouble(double value, double highest) {
+  YUL_LOG(4) << "yul::db::Executor: Floating point value out of range during numeric coercion; raw="
+             << value << "; min=" << -highest << "; max=" << highest;
+  throw db_value_error("Floating point value out of range");
 }
 
 Executor& Executor::operator>>(std::string& text) {
-  const void* data = sqlite3_column_text(handle_, ++column_);
-  if (!data) {
-    prv_refuseNull("Encountered null string column");
-    throw db_error("Unknown error getting not-null string");
-  }
-  text.assign(static_cast<const char*>(data), sqlite3_column_bytes(handle_, column_));
+  sqlite3_value* const value = notNull(sqlite3_column_value(handle_, ++column_));
+  if (!value) prv_refuseNull("string");
+  assign(text, value, "Unknown error getting not-null string");
   return *this;
 }
 
 Executor& Executor::operator>>(std::optional<std::string>& text) {
   text.reset();
-  if (prv_skipNull()) return *this;
-  const void* data = sqlite3_column_text(handle_, ++column_);
-  if (!data) throw db_error("Unknown error getting nullable string");
-  text.emplace(static_cast<const char*>(data), sqlite3_column_bytes(handle_, column_));
+  if (const auto value = notNull(sqlite3_column_value(handle_, ++column_))) {
+    assign(text.emplace(), value, "Unknown error getting nullable string");
+  }
   return *this;
 }
 
 Executor& Executor::operator>>(Blob<std::string> blob) {
-  const void* data = sqlite3_column_blob(handle_, ++column_);  // also null for an empty one
-  if (!data) prv_refuseNull("Encountered null blob column");
-  blob.bytes.assign(static_cast<const char*>(data),
-                    data ? sqlite3_column_bytes(handle_, column_) : 0);
+  sqlite3_value* const value = notNull(sqlite3_column_value(handle_, ++column_));
+  if (!value) prv_refuseNull("blob");
+  assignBlob(blob.bytes, value);
   return *this;
 }
 
 Executor& Executor::operator>>(Blob<std::optional<std::string>> blob) {
   blob.bytes.reset();
-  return prv_skipNull() ? *this : *this >> db::blob(blob.bytes.emplace());
+  if (const auto value = notNull(sqlite3_column_value(handle_, ++column_))) {
+    assignBlob(blob.bytes.emplace(), value);
+  }
+  return *this;
 }
 
 std::string Executor::getString() {

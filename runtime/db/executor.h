@@ -83,18 +83,16 @@ class Executor {
 
   // Reads the next column of the row. NULL and what the target can't hold throw; an optional takes
   // NULL as no value.
-  template <std::integral T>
-  Executor& operator>>(T& value);
-  Executor& operator>>(float& value);
-  Executor& operator>>(double& value);
+  template <typename T>
+  requires std::is_arithmetic_v<T> Executor& operator>>(T& value);
+  template <typename T>
+  requires std::is_arithmetic_v<T> Executor& operator>>(std::optional<T>& value);
   Executor& operator>>(std::string& text);
   Executor& operator>>(std::optional<std::string>& text);
   Executor& operator>>(yul::pin::Pin& pin);
   Executor& operator>>(std::optional<yul::pin::Pin>& pin);
   Executor& operator>>(Blob<std::string> blob);
   Executor& operator>>(Blob<std::optional<std::string>> blob);
-  template <typename T>
-  Executor& operator>>(std::optional<T>& value);
   std::string getString();
 
  private:
@@ -109,11 +107,14 @@ class Executor {
   int prv_step();
   [[noreturn]] void prv_disappoint(const std::string& text) const;
 
-  void prv_refuseNull(const char* text) const;
-  bool prv_skipNull();
-  std::int32_t prv_int();
-  std::int32_t prv_int(std::int32_t lowest, std::int32_t highest);
-  std::int64_t prv_int64();
+  std::optional<std::int64_t> prv_integer();
+  std::optional<double> prv_double();
+  template <typename T>
+  std::optional<T> prv_number();
+  [[noreturn]] static void prv_refuseNull(const char* type);
+  [[noreturn]] static void prv_refuseInteger(std::int32_t value, std::int32_t lowest,
+                                             std::int32_t highest);
+  [[noreturn]] static void prv_refuseDouble(double value, double highest);
 
   Statement& statement_;
   sqlite3_stmt* const handle_;
@@ -150,26 +151,43 @@ requires std::is_arithmetic_v<T> || std::is_enum_v<T> Executor& Executor::bind(c
   }
 }
 
-template <std::integral T>
-Executor& Executor::operator>>(T& value) {
-  if constexpr (sizeof(T) == 8) {
-    value = static_cast<T>(prv_int64());
-  } else if constexpr (sizeof(T) == 4) {
-    value = static_cast<T>(prv_int());
+template <typename T>
+std::optional<T> Executor::prv_number() {
+  using Limits = std::numeric_limits<T>;
+  if constexpr (std::is_floating_point_v<T>) {
+    const auto value = prv_double();
+    if constexpr (std::is_same_v<T, float>) {
+      if (value && (*value > Limits::max() || *value < Limits::lowest())) {
+        prv_refuseDouble(*value, Limits::max());
+      }
+    }
+    return value;
   } else {
-    value = static_cast<T>(prv_int(std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
+    const auto value = prv_integer();
+    if (!value) return std::nullopt;
+    if constexpr (sizeof(T) < 4) {
+      const auto low = static_cast<std::int32_t>(*value);
+      if (low < Limits::min() || low > Limits::max()) {
+        prv_refuseInteger(low, Limits::min(), Limits::max());
+      }
+    }
+    return static_cast<T>(*value);
   }
+}
+
+template <typename T>
+requires std::is_arithmetic_v<T> Executor& Executor::operator>>(T& value) {
+  const auto number = prv_number<T>();
+  if (!number) {
+    prv_refuseNull(std::is_floating_point_v<T> ? "float" : sizeof(T) == 8 ? "int64" : "int");
+  }
+  value = *number;
   return *this;
 }
 
 template <typename T>
-Executor& Executor::operator>>(std::optional<T>& value) {
-  value.reset();
-  if (!prv_skipNull()) {
-    T read;
-    *this >> read;
-    value = read;
-  }
+requires std::is_arithmetic_v<T> Executor& Executor::operator>>(std::optional<T>& value) {
+  value = prv_number<T>();
   return *this;
 }
 

@@ -114,6 +114,8 @@ TEST_F(ExecutorTest, RefusesWhatTheTargetCantHold) {
   EXPECT_EQ(read<std::optional<pin::Pin>>("null"), std::nullopt);
   EXPECT_EQ(read<int>("4294967297"), 1);
   EXPECT_EQ(read<double>("1e39"), 1e39);
+  EXPECT_EQ(read<double>("1e999"), HUGE_VAL);
+  EXPECT_EQ(read<std::optional<float>>("null"), std::nullopt);
 }
 
 TEST_F(ExecutorTest, RefusesStatementsAndCallsThatAreWrong) {

@@ -1,52 +1,155 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "runtime/db/database.h"
 #include "runtime/db/errors.h"
 #include "runtime/db/executor.h"
-#include "runtime/db/sqlite3.h"
+#include "testing/captured_log.h"
+#include "testing/sqlite.h"
 #include "testing/temp_dir.h"
 
 namespace yul::db {
 namespace {
 
-const Sqlite3 library{{}};
+namespace fs = std::filesystem;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using testing_support::CapturedLog;
+using testing_support::sqlite;
+using testing_support::TempDir;
 
-const std::vector<const char*> scripts = {
+using Settings = Database::Settings;
+
+const char* const scripts[] = {
     "",
-    "pragma user_version = -1;\npragma foreign_keys = 1;\n"
-    "create table Chats (ChatId integer primary key, Subject text not null);\n"
-    "create index ChatsBySubject on Chats (Subject);\n"
-    "pragma user_version = 1;\n",
-    "pragma user_version = -1;\npragma foreign_keys = 1;\n"
-    "create table Messages (MessageId integer primary key, ChatId integer not null references "
-    "Chats,"
-    " Content text not null);\n"
-    "insert into Messages (ChatId, Content) select ChatId, 'about ' || Subject from Chats;\n"
-    "pragma user_version = 2;\n"};
+    "pragma user_version = -1;\n"
+    "create table Steps (Step text);\n"
+    "reindex;\n vacuum;\nanalyze;\n pragma user_version = 1;\n",
+    "pragma user_version = -1;\n"
+    "insert into Steps values ('2, from ' || _schema_get_start_version());\n"
+    "#if sqlite3.version >= 3.8\n"
+    "insert into Steps values ('new');\n"
+    "#else\n"
+    "insert into Steps values ('old');\n"
+    "#endif\n"
+    "#if sqlite3.version >= 99\n"
+    "no SQL;\n"
+    "#endif\n"
+    "pragma user_version = 2;\n",
+    "pragma user_version = -1;\n"
+    "insert into Steps values ('3, from ' || _schema_get_start_version());\n"
+    "pragma user_version = 3;\n"};
 
-TEST(Migration, UpgradesPlainAndEncryptedFiles) {
-  testing_support::TempDir folder;
-  for (const char* key : {"", "secret"}) {
-    Database::Settings settings{.key = key};
-    {
-      Database database(library, folder / "a.db", Scripts(scripts).first(2), settings);
-      Statement insert(database, "insert into Chats (Subject) values (@subject)");
-      for (int i = 0; i < 10; ++i) Executor(insert).bind("@subject", "x").run();
-      EXPECT_EQ(database.userVersion(), 1);
-    }
-    for (int i = 0; i < 2; ++i) {
-      Database database(library, folder / "a.db", scripts, settings);
-      EXPECT_EQ(database.userVersion(), 2);
-      Statement count(database, "select count(*) from Messages");
-      int n;
-      Executor executor(count);
-      executor.expectRow();
-      executor >> n;
-      EXPECT_EQ(n, 10);
-    }
-    std::filesystem::remove(folder / "a.db");
+std::vector<std::string> steps(Database& database) {
+  Statement statement(database, "select Step from Steps");
+  Executor executor(statement);
+  std::vector<std::string> steps;
+  while (executor.nextRow()) steps.push_back(executor.getString());
+  executor.expectDone();
+  return steps;
+}
+
+std::string errorOfOpening(const fs::path& file, Scripts scripts, const Settings& settings = {}) {
+  try {
+    Database database(sqlite(), file, scripts, settings);
+  } catch (const db_error& e) {
+    return e.what();
   }
+  return "no error";
+}
+
+class MigrationTest : public testing::TestWithParam<Settings> {
+ protected:
+  // A file at version 1 with a row of its own.
+  void makeOldFile() {
+    Database database(sqlite(), file, Scripts(scripts).first(2), GetParam());
+    Statement insert(database, "insert into Steps values ('mine')");
+    Executor(insert).run();
+  }
+
+  void expectNew(Scripts scripts) {
+    Database database(sqlite(), file, scripts, GetParam());
+    EXPECT_TRUE(database.created());
+    EXPECT_EQ(database.userVersion(), scripts.size() - 1);
+    EXPECT_THAT(steps(database), Not(testing::Contains("mine")));
+  }
+
+  const TempDir folder;
+  const fs::path file = folder / "data.enc";
+};
+
+TEST_P(MigrationTest, RunsTheScriptsThatTheFileLacks) {
+  makeOldFile();
+  CapturedLog log;
+  {
+    Database database(sqlite(), file, scripts, GetParam());
+    EXPECT_FALSE(database.created());
+    EXPECT_EQ(database.userVersion(), 3);
+    EXPECT_THAT(steps(database), ElementsAre("mine", "2, from 1", "new", "3, from 1"));
+  }
+  EXPECT_THAT(log.text(), HasSubstr("Running maintenance commands on patched database\n"));
+  log.clear();
+  Database database(sqlite(), file, scripts, GetParam());
+  EXPECT_THAT(log.text(),
+              AllOf(HasSubstr("is current and schema hash"), Not(HasSubstr("Patching"))));
+  EXPECT_THAT(steps(database), ElementsAre("mine", "2, from 1", "new", "3, from 1"));
+}
+
+TEST_P(MigrationTest, RebuildsWhatIsNotItsOwn) {
+  std::vector<const char*> others(std::begin(scripts), std::end(scripts));
+  others[1] = "create table Steps (Step);pragma user_version = 1;";
+  makeOldFile();
+  expectNew(others);
+  expectNew(scripts);
+  expectNew(Scripts(scripts).first(3));
+
+  Database(sqlite(), file, GetParam()).markForDeletion(false);
+  expectNew(scripts);
+
+  std::ofstream(file) << std::string(5000, 'x');
+  expectNew(scripts);
+}
+
+TEST_P(MigrationTest, LeavesABusyFileAlone) {
+  makeOldFile();
+  {
+    Database other(sqlite(), file, GetParam());
+    Statement insert(other, "insert into Steps values ('meanwhile')");
+    Executor(insert).run();
+    EXPECT_THAT(errorOfOpening(file, scripts, GetParam()), HasSubstr("error=5"));
+  }
+  Database database(sqlite(), file, scripts, GetParam());
+  EXPECT_EQ(steps(database).at(1), "meanwhile");
+}
+
+INSTANTIATE_TEST_SUITE_P(, MigrationTest,
+                         testing::Values(Settings{}, Settings{.patchInMemory = false},
+                                         Settings{.maxSizeToPatchInMemory = 1000, .key = "key"},
+                                         Settings{.failInMemoryPatching = true, .key = "key"}));
+
+TEST(Migration, StopsAtScriptsThatFail) {
+  const TempDir folder;
+  const std::string head = "yul::db::db_critical_error: yul::db::db_error: ";
+  EXPECT_THAT(
+      errorOfOpening(folder / "none", {}),
+      AllOf(HasSubstr("yul::db::db_error: Patches for "), HasSubstr("has invalid count=0")));
+  const char* const cases[][2] = {
+      {"nonsense",
+       "Database patching failed; near \"nonsense\": syntax error, error=1, extended=1"},
+      {"pragma user_version = 7", "Database patching failed"},
+      {"#if sqlite3.version >= new\n#endif\n", "Database patching failed; invalid version in #if"}};
+  for (const auto& [script, error] : cases) {
+    const char* const broken[] = {"", script};
+    EXPECT_EQ(errorOfOpening(folder / "data.db", broken), head + error);
+    Database database(sqlite(), folder / "data.db", scripts, Settings());
+    EXPECT_EQ(steps(database).size(), 3u) << "the next version of the program mends it";
+  }
+  EXPECT_EQ(errorOfOpening(folder / "data.db", scripts, {.simulateError = true}),
+            "yul::db::db_critical_error: simulated database error");
 }
 
 }  // namespace

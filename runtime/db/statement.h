@@ -20,9 +20,9 @@ class Statement {
   Statement(const Statement&) = delete;
   Statement& operator=(const Statement&) = delete;
 
-  // From 1; throws db_name_error. The search begins behind the first so many parameters, since most
-  // callers know them in order.
-  int parameterIndex(const char* name, std::size_t skipped = 0) const;
+  // From 1; throws db_name_error. Most callers bind the parameters in their order, so a guess that
+  // counts from 0 saves the search.
+  int parameterIndex(const char* name, std::size_t guess = 0) const;
   const char* sql() const;
 
  private:
