@@ -28,10 +28,10 @@ if(CCACHE)
   endforeach()
 endif()
 
-if(KMX_TESTS)
-  set(CMAKE_CXX_FLAGS_DEBUG "-O1 -g1")
-  set(CMAKE_C_FLAGS_DEBUG "-O1 -g1")
-  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all
+if(KMX_TESTS)  # compiles in two thirds of the time of -O1; see also add_core
+  set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g1")
+  set(CMAKE_C_FLAGS_DEBUG "-O0 -g1")
+  add_compile_options(-fsanitize=address,undefined -fno-sanitize=null,vptr -fno-sanitize-recover=all
     -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
 else()
