@@ -44,7 +44,7 @@ void FieldWriter::write(std::uint8_t tag, unsigned, const std::int64_t& varint) 
 
 void FieldWriter::writeStructure(std::uint8_t tag, const Tle& structure) {
   const std::size_t start = room(kHeaderSize) - buffer_;
-  structure.write(*this);
+  structure.writeFields(*this);
   char* const field = buffer_ + start;
   putHeader(field, tag, pos_ - field - kHeaderSize);
 }

@@ -64,7 +64,9 @@ struct Member<std::vector<T>> {
 
 // These travel in one field with all elements.
 template <typename T>
-constexpr bool isPacked = Member<T>::list&& std::is_integral_v<typename Member<T>::Value>;
+constexpr bool isPacked = false;
+template <typename T>
+constexpr bool isPacked<std::vector<T>> = std::is_integral_v<T>;
 
 // Writes one field, one for each element of a list, or none. The fields gather in a buffer that
 // most messages fit in, and go to the string at once.
@@ -78,7 +80,11 @@ class FieldWriter {
 
   void write(std::uint8_t tag, unsigned, const std::int64_t& varint);
   void write(std::uint8_t tag, unsigned flags, const std::string& value) {
-    flags& Bytes ? writeBytes(tag, value) : writeText(tag, value);
+    if (flags & Bytes) {
+      writeBytes(tag, value);
+    } else {
+      writeText(tag, value);
+    }
   }
 
   template <typename T>
@@ -93,7 +99,7 @@ class FieldWriter {
 
   template <typename T>
   void write(std::uint8_t tag, unsigned flags, const std::vector<T>& list) {
-    if constexpr (std::is_integral_v<T>) {
+    if constexpr (isPacked<std::vector<T>>) {
       if (!list.empty()) writePacked(tag, list);
     } else {
       for (const T& element : list) write(tag, flags, element);
@@ -192,7 +198,7 @@ class FieldReader {
 
   template <typename T>
   void read(unsigned flags, std::vector<T>& list) {
-    if constexpr (std::is_integral_v<T>) {
+    if constexpr (isPacked<std::vector<T>>) {
       readPacked(list);
     } else {
       read(flags, list.emplace_back());
@@ -243,12 +249,12 @@ class FieldPrinter {
   void print(unsigned flags, const T& value) {
     if constexpr (std::is_base_of_v<Tle, T>) {
       value.print(out_, level_);
-    } else if constexpr (std::is_floating_point_v<T>) {
-      out_ << value;
-    } else if (std::is_enum_v<T> && !(flags & Number)) {
-      out_ << value;
-    } else {
+    } else if constexpr (std::is_integral_v<T>) {
+      out_ << static_cast<std::int64_t>(value);  // a byte is no character
+    } else if (flags & Number) {
       out_ << static_cast<std::int64_t>(value);
+    } else {
+      out_ << value;
     }
   }
 
@@ -314,21 +320,22 @@ class FieldVisitor {
     const_cast<Tle&>(structure).describe(*this);  // only the reader changes members
   }
 
-  // Only what says that there is nothing to do stands in every describe().
+  // In every describe() stands only what finds out whether there is something to do.
   template <typename T>
   [[gnu::always_inline]] void operator()(std::uint8_t tag, const char* name, T& member,
                                          unsigned flags = 0) {
+    constexpr bool isString = std::is_same_v<typename Member<T>::Value, std::string>;
+    const bool isRequired = !Member<T>::optional || flags & Required;
     if (writer_) {
       writer_->write(tag, flags, member);
     } else if (reader_) {
-      const bool isText = std::is_same_v<typename Member<T>::Value, std::string>;
-      while (reader_->isAt(tag, isText && !(flags & Bytes)))
+      while (reader_->isAt(tag, isString && !(flags & Bytes))) {
         reader_->take(tag, name, flags, member);
-    } else if (checker_) {
-      const bool isRequired = !Member<T>::optional || flags & Required;
-      if (isRequired || Member<T>::list) checker_->check(tag, name, isRequired, member);
-    } else {
+      }
+    } else if (printer_) {
       printer_->print(name, flags, member);
+    } else if (isRequired || Member<T>::list) {
+      checker_->check(tag, name, isRequired, member);
     }
   }
 

@@ -4,7 +4,6 @@
 
 #include <bit>
 #include <map>
-#include <regex>
 #include <sstream>
 
 #include "testing/protocol_classes.h"
@@ -346,31 +345,56 @@ struct ClassRow {
 };
 
 std::vector<std::string> split(const std::string& text) {
-  static const std::regex separator(",\\s+");
-  return {std::sregex_token_iterator(text.begin(), text.end(), separator, -1), {}};
+  std::vector<std::string> parts;
+  std::istringstream words(text);
+  for (std::string part; std::getline(words >> std::ws, part, ',');) parts.push_back(part);
+  return parts;
+}
+
+FieldRow parseField(const std::string& text) {
+  FieldRow field{};
+  std::istringstream(text) >> field.tag >> field.name >> field.kind;
+  field.count = ' ';
+  if (std::strchr("?*+", field.kind.back())) {
+    field.count = field.kind.back();
+    field.kind.pop_back();
+  }
+  return field;
+}
+
+ClassRow parseClass(const std::string& text) {
+  const std::size_t open = text.find('('), close = text.find("):");
+  std::istringstream head(text.substr(0, open));
+  ClassRow row{};
+  for (std::string word; head >> word;) {
+    if (word == "sub") {
+      row.isSub = true;
+    } else if (std::isdigit(word[0])) {
+      row.code = std::stoi(word);
+    } else {
+      row.name = word;
+    }
+  }
+  row.arguments = split(text.substr(open + 1, close - open - 1));
+  for (const std::string& field : split(text.substr(close + 2))) {
+    row.fields.push_back(parseField(field));
+  }
+  return row;
 }
 
 const std::map<std::string, ClassRow>& table() {
   static const auto rows = [] {
     std::map<std::string, ClassRow> result;
-    static const std::regex form(
-        R"(\n(sub )?(\d+ )?(\w+)\(([^)]*)\):\s+([^\n]*(?:\n    [^\n]*)*))");
-    const std::string text = kTable;
-    for (std::sregex_iterator row(text.begin(), text.end(), form), last; row != last; ++row) {
-      const std::smatch& m = *row;
-      ClassRow entry{m[2].matched ? std::stoi(m[2]) : 0, m[1].matched, m[3], split(m[4]), {}};
-      for (const std::string& field : split(m[5])) {
-        FieldRow parsed{};
-        std::istringstream(field) >> parsed.tag >> parsed.name >> parsed.kind;
-        parsed.count = ' ';
-        if (std::string("?*+").find(parsed.kind.back()) != std::string::npos) {
-          parsed.count = parsed.kind.back();
-          parsed.kind.pop_back();
-        }
-        entry.fields.push_back(parsed);
-      }
-      result.emplace(entry.name, entry);
+    std::istringstream lines(kTable);
+    std::string entry;
+    for (std::string line; std::getline(lines, line); entry += line) {
+      if (line.starts_with(' ') || entry.empty()) continue;  // the entry goes on
+      const ClassRow row = parseClass(entry);
+      result.emplace(row.name, row);
+      entry.clear();
     }
+    const ClassRow last = parseClass(entry);
+    result.emplace(last.name, last);
     return result;
   }();
   return rows;
@@ -580,14 +604,38 @@ constexpr std::size_t countArguments(std::index_sequence<I...>) {
   }
 }
 
-template <typename M>
-std::unique_ptr<Tle> construct(const std::vector<Argument>& arguments) {
-  constexpr std::size_t count = countArguments<M>(std::index_sequence<0>());
-  EXPECT_EQ(count, arguments.size());
-  return [&]<std::size_t... I>(std::index_sequence<I...>) {
-    return std::unique_ptr<Tle>(new M(arguments[I]...));
-  }
-  (std::make_index_sequence<count>());
+template <typename M, std::size_t... I>
+std::unique_ptr<Tle> construct(const std::vector<Argument>& arguments, std::index_sequence<I...>) {
+  EXPECT_EQ(sizeof...(I), arguments.size());
+  return std::unique_ptr<Tle>(new M(arguments[I]...));
+}
+
+using Read = std::unique_ptr<Tle> (*)(const std::uint8_t*& pos, const std::uint8_t* end);
+
+struct Class {
+  std::string name;
+  Read read;
+  std::unique_ptr<Tle> (*construct)(const std::vector<Argument>& arguments);
+};
+
+std::vector<Class> allClasses() {
+  std::vector<Class> classes;
+  const auto add = [&]<typename M>() {
+    if constexpr (!std::is_same_v<M, ReadReceipt>) {  // has a layout of its own
+      classes.push_back({testing_support::className<M>(),
+                         [](const std::uint8_t*& pos, const std::uint8_t* end) {
+                           return std::unique_ptr<Tle>(new M(pos, end));
+                         },
+                         [](const std::vector<Argument>& arguments) {
+                           constexpr std::size_t count =
+                               countArguments<M>(std::index_sequence<0>());
+                           return construct<M>(arguments, std::make_index_sequence<count>());
+                         }});
+    }
+  };
+  testing_support::Messages::each(add);
+  testing_support::Structures::each(add);
+  return classes;
 }
 
 std::string written(const Tle& tle) {
@@ -595,8 +643,6 @@ std::string written(const Tle& tle) {
   tle.write(bytes);
   return bytes;
 }
-
-using Read = std::unique_ptr<Tle> (*)(const std::uint8_t*& pos, const std::uint8_t* end);
 
 std::string failure(Read read, const std::string& bytes) {
   const auto* const begin = reinterpret_cast<const std::uint8_t*>(bytes.data());
@@ -659,26 +705,17 @@ void checkErrors(Read read, const ClassRow& row, const Expected& full, const Exp
 }
 
 TEST(Messages, EveryClassTravelsAsTheTableSays) {
-  std::size_t checked = 0;
-  const auto check = [&]<typename M>() {
-    if constexpr (!std::is_same_v<M, ReadReceipt>) {  // has a layout of its own
-      const std::string name = testing_support::className<M>();
-      SCOPED_TRACE(name);
-      const ClassRow& row = table().at(name);
-      const Expected full = Model(true).build(row), least = Model(false).build(row);
-      const Read read = [](const std::uint8_t*& pos, const std::uint8_t* end) {
-        return std::unique_ptr<Tle>(new M(pos, end));
-      };
-      checkRoundTrip(read, row, full);
-      checkRoundTrip(read, row, least);
-      checkErrors(read, row, full, least);
-      EXPECT_EQ(written(*construct<M>(argumentsOf(row, full))), frame(row, full.bytes()));
-      ++checked;
-    }
-  };
-  testing_support::Messages::each(check);
-  testing_support::Structures::each(check);
-  EXPECT_EQ(checked, table().size());
+  const std::vector<Class> classes = allClasses();
+  EXPECT_EQ(classes.size(), table().size());
+  for (const auto& [name, read, construct] : classes) {
+    SCOPED_TRACE(name);
+    const ClassRow& row = table().at(name);
+    const Expected full = Model(true).build(row), least = Model(false).build(row);
+    checkRoundTrip(read, row, full);
+    checkRoundTrip(read, row, least);
+    checkErrors(read, row, full, least);
+    EXPECT_EQ(written(*construct(argumentsOf(row, full))), frame(row, full.bytes()));
+  }
 }
 
 }  // namespace

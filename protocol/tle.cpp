@@ -47,9 +47,9 @@ std::ostream& Tle::print(std::ostream& out, unsigned indent) const {
   return yul_im::indent(out, indent) << '}';
 }
 
-void Tle::write(FieldWriter& out) const {
+void Tle::writeFields(FieldWriter& writer) const {
   try {
-    FieldVisitor(out).visit(*this);
+    FieldVisitor(writer).visit(*this);
   } catch (const bits::exception& e) {
     throw invalid_message("Could not write " + std::string(name()) + ": " + e.what());
   }
@@ -57,7 +57,7 @@ void Tle::write(FieldWriter& out) const {
 
 void Tle::write(std::string& out) const {
   FieldWriter writer;
-  write(writer);
+  writeFields(writer);
   writer.appendTo(out);
 }
 
@@ -79,7 +79,7 @@ std::ostream& TaggedTle::print(std::ostream& out, unsigned indent) const {
 
 void MessageTle::write(std::string& out) const {
   FieldWriter writer;
-  Tle::write(writer);
+  writeFields(writer);
   writer.appendTo(out, type(), 1);
 }
 
@@ -89,7 +89,7 @@ void MessageTle::read(const std::uint8_t*& pos, const std::uint8_t* end) {
 
 void SubMessageTle::write(std::string& out) const {
   FieldWriter writer;
-  Tle::write(writer);
+  writeFields(writer);
   writer.appendTo(out, type(), 4);
 }
 

@@ -56,16 +56,17 @@ class Tle {
   virtual std::ostream& print(std::ostream& out, unsigned indent) const;
   // Appends the bytes. After invalid_message, what has been appended is of no use.
   virtual void write(std::string& out) const;
-  void write(FieldWriter& out) const;  // the fields alone, into those of another structure
 
  protected:
   Tle() = default;
+  void writeFields(FieldWriter& writer) const;
   void read(const std::uint8_t*& pos, const std::uint8_t* end);
   // Refuses missing structures and elements and lists of more than 65535 elements.
   void checkArguments() const;
 
  private:
   friend class FieldVisitor;
+  friend class FieldWriter;
   virtual void describe(FieldVisitor& field) = 0;  // in the order of writing and printing
 };
 
