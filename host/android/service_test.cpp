@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "host/android/main_loop_thread.h"
+#include "host/init_error.h"
 #include "platform/ares_ext.h"
 #include "runtime/os/system_error.h"
 #include "runtime/text/files.h"
@@ -138,4 +139,13 @@ TEST_F(AndroidServiceTest, RunsUntilStopped) {
     EXPECT_THAT(log.text(), HasSubstr("Main loop stopped cleanly with status=0"));
     EXPECT_THAT(dnsServers(), testing::IsEmpty());
   }
+}
+
+TEST_F(AndroidServiceTest, CanBeUnloaded) {
+  JavaVM* const vm = kmx::android::java.vm;
+  JNI_OnUnload(vm, nullptr);
+  EXPECT_FALSE(kmx::android::java.vm);
+  EXPECT_THROW(Service service(makeService()), kmx::core::init_error);
+  EXPECT_EQ(JNI_OnLoad(vm, nullptr), JNI_VERSION_1_6);
+  EXPECT_EQ(Service(makeService()).homeDir(), home.path());
 }
