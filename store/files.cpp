@@ -89,6 +89,13 @@ void removeUnreferenced(db::MasterDb& db, db::Sql table, db::Sql column, const f
   }
 }
 
+void afterCommit(db::MasterDb& db, std::function<void()> action) {
+  if (!db.database().inTransaction()) return action();
+  db.database().onTransactionComplete([action = std::move(action)](bool committed) {
+    if (committed) action();
+  });
+}
+
 }  // namespace kmx::data::files
 
 namespace kmx::data::avatar {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -25,6 +26,10 @@ void recreateDirectory(const std::filesystem::path& path, const yul::os::Permiss
 // Removes the entries whose names aren't ids that the column holds. Logs errors.
 void removeUnreferenced(db::MasterDb& db, db::Sql table, db::Sql column,
                         const std::filesystem::path& directory, std::string_view exempt = {});
+
+// For files of records that are being removed: runs the action when that is stored, which is at
+// once or with the commit of the open transaction.
+void afterCommit(db::MasterDb& db, std::function<void()> action);
 
 }  // namespace kmx::data::files
 

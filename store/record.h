@@ -75,6 +75,9 @@ std::string randomText(const yul::crypto::KpCrypto& crypto, std::size_t length);
 // Whether the body ran without a database error; the error is logged as record, text and error.
 template <class Body>
 bool succeeds(std::string_view record, const std::string& text, Body&& body, int logLevel = 2);
+// The same, without a log line.
+template <class Body>
+bool succeeds(Body&& body);
 
 // Enumerations print their values' names, and read them back from a stream or a JSON text.
 using yul::yul_im::nameOf;
@@ -96,6 +99,16 @@ bool succeeds(std::string_view record, const std::string& text, Body&& body, int
     return true;
   } catch (const yul::db::db_error& e) {
     detail::logFailure(logLevel, record, text, e);
+    return false;
+  }
+}
+
+template <class Body>
+bool succeeds(Body&& body) {
+  try {
+    body();
+    return true;
+  } catch (const yul::db::db_error&) {
     return false;
   }
 }

@@ -51,9 +51,10 @@ class PictureTransfer {
   std::string smallPath;  // of an outgoing picture; a group shares the file
 
  private:
-  PictureTransfer(MasterDb& db, db::Query& row);
-  static PictureTransfer prv_loadOne(MasterDb& db, db::Query& query, const std::string& notFound);
-  void prv_setSmallPath(MasterDb& db);
+  struct Row;
+  PictureTransfer(MasterDb& db, const Row& row);
+  static void prv_load(MasterDb& db, db::Query& rows, std::vector<PictureTransfer>& pictures);
+  std::string prv_smallPath(MasterDb& db) const;
   void prv_writeStatus(JsonWriter& element, const FileTransfer& transfer) const;
 };
 

@@ -86,7 +86,7 @@ struct RecentUpdate {
 
  private:
   RecentUpdate() = default;
-  void prv_read(MasterDb& db, db::Query& row);
+  void prv_read(db::Query& row);
 };
 
 std::ostream& operator<<(std::ostream& out, const RecentUpdate& update);

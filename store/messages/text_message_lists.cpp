@@ -16,16 +16,6 @@ namespace {
 
 constexpr std::string_view className = "kmx::data::TextMessage";
 
-template <class Body>
-bool quietlySucceeds(Body&& body) {
-  try {
-    body();
-    return true;
-  } catch (const yul::db::db_error&) {
-    return false;
-  }
-}
-
 }  // namespace
 
 void TextMessage::prv_load(Query& rows, std::vector<TextMessage>& messages) {
@@ -52,7 +42,7 @@ bool TextMessage::loadAll(const ListRequest& request, std::vector<TextMessage>& 
     return false;
   }
   YUL_LOG(6) << className << "::loadAll(): Loading all messages for uri id=" << uri.value();
-  return quietlySucceeds([&] {
+  return succeeds([&] {
     Query rows(request.db, baseSelect + " where C.UriId = @uriId order by TM.TextMessageId");
     prv_load(rows.bind("@uriId", uri.value()), messages);
   });
@@ -61,7 +51,7 @@ bool TextMessage::loadAll(const ListRequest& request, std::vector<TextMessage>& 
 bool TextMessage::loadMatching(const ListRequest& request, std::vector<TextMessage>& messages) {
   const auto uriId = request.criteria->get("conv").asString();
   const auto type = request.criteria->getOptional<Type::type>("type");
-  return quietlySucceeds([&] {
+  return succeeds([&] {
     Query rows(request.db, baseSelect +
                                " where C.UriId = @uriId and (@type is null or TM.Type = @type)"
                                " order by TM.TextMessageId");
@@ -90,7 +80,7 @@ bool TextMessage::loadForResend(MasterDb& db, State::type state, std::vector<Tex
 bool TextMessage::loadByPictureTransfer(MasterDb& db, std::vector<TextMessage>& messages,
                                         std::int64_t pictureTransferId,
                                         std::optional<std::int64_t> exceptedMessage) {
-  return quietlySucceeds([&] {
+  return succeeds([&] {
     Query rows(db, baseSelect +
                        " where TM.PictureTransferId in (select PictureTransferId"
                        " from PictureTransfers where PictureTransferId = @id union"
@@ -105,7 +95,7 @@ bool TextMessage::loadByPictureTransfer(MasterDb& db, std::vector<TextMessage>& 
 
 bool TextMessage::loadByFileTransfer(MasterDb& db, std::vector<TextMessage>& messages,
                                      std::int64_t fileTransferId) {
-  return quietlySucceeds([&] {
+  return succeeds([&] {
     Query rows(db, baseSelect +
                        " where TM.FileTransferId = (select coalesce(GroupId, FileTransferId)"
                        " from FileTransfers where FileTransferId = @id) order by TM.TextMessageId");
@@ -115,7 +105,7 @@ bool TextMessage::loadByFileTransfer(MasterDb& db, std::vector<TextMessage>& mes
 
 bool TextMessage::loadByContextType(MasterDb& db, std::int64_t conversationId, bool inbound,
                                     ContextType::type type, std::vector<TextMessage>& messages) {
-  return quietlySucceeds([&] {
+  return succeeds([&] {
     Query rows(db, baseSelect +
                        " join TextMessageContext TMC"
                        " on TMC.TextMessageContextId = TM.TextMessageContextId"
@@ -132,7 +122,7 @@ bool TextMessage::loadNewestByContextType(MasterDb& db, const ConversationUri& u
                                           std::vector<TextMessage>& messages) {
   messages.clear();
   if (uri.value().empty()) return true;
-  return quietlySucceeds([&] {
+  return succeeds([&] {
     Query rows(db, baseSelect +
                        " where TM.TextMessageId in (select max(ITM.TextMessageId)"
                        " from TextMessages ITM"
