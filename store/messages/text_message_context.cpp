@@ -1,6 +1,6 @@
 #include "store/messages/text_message_context.h"
 
-#include "channels/store/shared_channel_post_image.h"
+#include "channels/store/shared_post_image.h"
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "store/query.h"
