@@ -11,6 +11,8 @@
 namespace yul::yul_im {
 namespace {
 
+using testing_support::refusal;
+
 // [type code] class(arguments of the constructor): fields, each with its tag, name and kind.
 //
 // Kinds: text, bytes, the secret ones secret and key, bool, u8, u16, u32, f32, varint, packed lists
@@ -530,6 +532,7 @@ std::string frame(const ClassRow& row, std::string fields) {
 // Stands for an argument of a constructor and becomes what that takes, from the bytes of a field.
 struct Argument {
   const std::vector<std::string>* payloads;
+  std::optional<std::size_t> count = {};  // of empty elements in place of the payloads
 
   template <typename T>
   static constexpr bool isValue =
@@ -541,11 +544,12 @@ struct Argument {
 
   template <typename S>
   [[gnu::noinline]] operator std::unique_ptr<S>() const {
-    return structure<S>(payloads->front());
+    return count == 0 ? nullptr : structure<S>(payloads->front());
   }
 
   template <typename T>
   [[gnu::noinline]] operator std::vector<T>() const {
+    if (count) return std::vector<T>(*count);
     std::vector<T> list;
     for (const std::string& payload : *payloads) {
       if constexpr (std::is_integral_v<T>) {
@@ -647,13 +651,9 @@ std::string written(const Tle& tle) {
 std::string failure(Read read, const std::string& bytes) {
   const auto* const begin = reinterpret_cast<const std::uint8_t*>(bytes.data());
   const std::uint8_t* pos = begin;
-  try {
-    read(pos, begin + bytes.size());
-  } catch (const invalid_message& e) {
-    EXPECT_EQ(pos, begin);
-    return std::string(e.what()).substr(std::string("yul::yul_im::invalid_message: ").size());
-  }
-  return "";
+  const std::string error = refusal([&] { read(pos, begin + bytes.size()); });
+  if (!error.empty()) EXPECT_EQ(pos, begin);
+  return error;
 }
 
 void checkRoundTrip(Read read, const ClassRow& row, const Expected& expected) {
@@ -677,12 +677,30 @@ void checkRoundTrip(Read read, const ClassRow& row, const Expected& expected) {
   EXPECT_EQ(server ? server->requestId() : 0, expected.requestId);
 }
 
-std::vector<Argument> argumentsOf(const ClassRow& row, const Expected& full) {
+void checkConstructor(const Class& tested, const ClassRow& row, const Expected& full) {
   std::vector<Argument> arguments;
   for (const std::string& name : row.arguments) {
     arguments.push_back({&std::ranges::find(full.parts, name, &Expected::Part::name)->payloads});
   }
-  return arguments;
+  EXPECT_EQ(written(*tested.construct(arguments)), frame(row, full.bytes()));
+
+  // Lists that are too long, and those and structures that must be there and aren't.
+  for (std::size_t i = 0; i < arguments.size(); ++i) {
+    const FieldRow& field = *std::ranges::find(row.fields, row.arguments[i], &FieldRow::name);
+    const auto with = [&](std::size_t count) {
+      std::vector<Argument> changed = arguments;
+      changed[i].count = count;
+      return refusal([&] { tested.construct(changed); });
+    };
+    const std::string start = row.name + " field " + field.name;
+    if (field.count == '*' || field.count == '+') {
+      EXPECT_EQ(with(65535), "");
+      EXPECT_EQ(with(65536), start + " exceeds the max number of elements");
+      EXPECT_EQ(with(0), field.count == '*' ? "" : start + " is required and cannot be empty");
+    } else if (table().contains(field.kind)) {
+      EXPECT_EQ(with(0), field.count == '?' ? "" : start + " is required and cannot be null");
+    }
+  }
 }
 
 void checkErrors(Read read, const ClassRow& row, const Expected& full, const Expected& least) {
@@ -707,14 +725,14 @@ void checkErrors(Read read, const ClassRow& row, const Expected& full, const Exp
 TEST(Messages, EveryClassTravelsAsTheTableSays) {
   const std::vector<Class> classes = allClasses();
   EXPECT_EQ(classes.size(), table().size());
-  for (const auto& [name, read, construct] : classes) {
-    SCOPED_TRACE(name);
-    const ClassRow& row = table().at(name);
+  for (const Class& tested : classes) {
+    SCOPED_TRACE(tested.name);
+    const ClassRow& row = table().at(tested.name);
     const Expected full = Model(true).build(row), least = Model(false).build(row);
-    checkRoundTrip(read, row, full);
-    checkRoundTrip(read, row, least);
-    checkErrors(read, row, full, least);
-    EXPECT_EQ(written(*construct(argumentsOf(row, full))), frame(row, full.bytes()));
+    checkRoundTrip(tested.read, row, full);
+    checkRoundTrip(tested.read, row, least);
+    checkErrors(tested.read, row, full, least);
+    checkConstructor(tested, row, full);
   }
 }
 

@@ -14,6 +14,7 @@ namespace {
 using testing::HasSubstr;
 using testing_support::CapturedLog;
 using testing_support::fromHex;
+using testing_support::refusal;
 using testing_support::toHex;
 
 const Serializer serializer([](Serializer::PacketInfoData& data) {
@@ -91,12 +92,9 @@ std::string reading(const std::string& hex) {
   const std::string bytes = fromHex(hex);
   const auto* pos = reinterpret_cast<const std::uint8_t*>(bytes.data());
   const auto* const end = pos + bytes.size();
-  try {
-    const M message(pos, end);
-    return printed(message) + (pos == end ? "" : " left " + std::to_string(end - pos));
-  } catch (const invalid_message& e) {
-    return std::string(e.what()).substr(std::string("yul::yul_im::invalid_message: ").size());
-  }
+  std::string text;
+  const std::string error = refusal([&] { text = printed(M(pos, end)); });
+  return error + text + (pos == end || text.empty() ? "" : " left " + std::to_string(end - pos));
 }
 
 TEST(Messages, AreReadAsOthersWriteThem) {
@@ -161,16 +159,6 @@ TEST(Messages, AreReadAsOthersWriteThem) {
        "AppBoxItemIconRequest {\n  pcid: 5\n  externalIconIds: [\n    1,\n    300\n  ]\n}"},
   };
   for (const auto& [read, expected] : cases) EXPECT_EQ(read, expected);
-}
-
-template <typename Action>
-std::string refusal(Action action) {
-  try {
-    action();
-  } catch (const invalid_message& e) {
-    return std::string(e.what()).substr(std::string("yul::yul_im::invalid_message: ").size());
-  }
-  return "";
 }
 
 TEST(Messages, RefuseWhatDoesNotFit) {

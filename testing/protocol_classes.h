@@ -42,6 +42,17 @@ std::string className() {
   return name.substr(name.rfind(':') + 1);
 }
 
+// What the action refuses as invalid_message; empty when it doesn't.
+template <typename Action>
+std::string refusal(Action action) {
+  try {
+    action();
+  } catch (const yul::yul_im::invalid_message& e) {
+    return std::string(e.what()).substr(std::string("yul::yul_im::invalid_message: ").size());
+  }
+  return "";
+}
+
 namespace detail {
 using namespace yul::yul_im;
 
