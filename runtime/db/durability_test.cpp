@@ -194,6 +194,22 @@ TEST_P(Durability, KeepsAllDataWheneverAnUpgradeStops) {
   }
 }
 
+TEST(Durability, KeepsAFileThatCantBeOpenedForLackOfDescriptors) {
+  const TempDir folder;
+  const Start start{"", "", "", true};
+  makeFile(folder / "chats.db", start);
+  sqlite3_vfs* const vfs = sqlite3_vfs_find(nullptr);
+  const auto refuse = +[](const char*, int, int) {
+    errno = EMFILE;
+    return -1;
+  };
+  vfs->xSetSystemCall(vfs, "open", reinterpret_cast<sqlite3_syscall_ptr>(refuse));
+  EXPECT_THROW(Database(sqlite(), folder / "chats.db", scripts, start.settings()),
+               db_critical_error);
+  vfs->xSetSystemCall(vfs, "open", nullptr);
+  expectAllData(folder / "chats.db", start);
+}
+
 INSTANTIATE_TEST_SUITE_P(
     , Durability,
     testing::Combine(

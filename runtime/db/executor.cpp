@@ -28,8 +28,7 @@ struct Executor::Value {
     } else if (is("blob")) {
       line << "blob; size=" << size;
     } else {
-      line << (is("text") ? "string" : type) << " value "
-           << "*sensitive*";
+      line << (is("text") ? "string" : type) << " value *sensitive*";
     }
   }
 
@@ -135,8 +134,7 @@ void Executor::run() {
   const int result = prv_step();
   if (result == SQLITE_DONE) return;
   const Database& database = statement_.database_;
-  const char* sql = statement_.sql();
-  if (!sql) sql = "<null statement>";
+  const char* const sql = statement_.sql();
   YUL_LOG(2) << "yul::db::Executor: Error running statement; result=" << result
              << "; reason: " << database.errorMessage() << ": " << sql
              << (result == SQLITE_ROW

@@ -25,6 +25,11 @@ struct Blob {
 inline Blob<std::string> blob(std::string& bytes) { return {bytes}; }
 inline Blob<std::optional<std::string>> blob(std::optional<std::string>& bytes) { return {bytes}; }
 
+template <typename T>
+concept Number = std::is_arithmetic_v<T>;
+template <typename T>
+concept NumberOrEnum = Number<T> || std::is_enum_v<T>;
+
 // One run of a statement, which no second executor may use meanwhile:
 //
 //   Executor rows(statement);
@@ -47,8 +52,8 @@ class Executor {
 
   // Any integer, enumeration or floating-point number. Unsigned ones are stored bit for bit as
   // signed ones of their width; reading them into the same type gives them back.
-  template <typename T>
-  requires std::is_arithmetic_v<T> || std::is_enum_v<T> Executor& bind(const char* name, T value);
+  template <NumberOrEnum T>
+  Executor& bind(const char* name, T value);
 
   Executor& bind(const char* name, std::string_view text) { return bindText(name, text, true); }
 
@@ -83,10 +88,10 @@ class Executor {
 
   // Reads the next column of the row. NULL and what the target can't hold throw; an optional takes
   // NULL as no value.
-  template <typename T>
-  requires std::is_arithmetic_v<T> Executor& operator>>(T& value);
-  template <typename T>
-  requires std::is_arithmetic_v<T> Executor& operator>>(std::optional<T>& value);
+  template <Number T>
+  Executor& operator>>(T& value);
+  template <Number T>
+  Executor& operator>>(std::optional<T>& value);
   Executor& operator>>(std::string& text);
   Executor& operator>>(std::optional<std::string>& text);
   Executor& operator>>(yul::pin::Pin& pin);
@@ -109,7 +114,7 @@ class Executor {
 
   std::optional<std::int64_t> prv_integer();
   std::optional<double> prv_double();
-  template <typename T>
+  template <Number T>
   std::optional<T> prv_number();
   [[noreturn]] static void prv_refuseNull(const char* type);
   [[noreturn]] static void prv_refuseInteger(std::int32_t value, std::int32_t lowest,
@@ -137,9 +142,8 @@ constexpr const char* typeWord() {
 }
 }  // namespace detail
 
-template <typename T>
-requires std::is_arithmetic_v<T> || std::is_enum_v<T> Executor& Executor::bind(const char* name,
-                                                                               T value) {
+template <NumberOrEnum T>
+Executor& Executor::bind(const char* name, T value) {
   if constexpr (std::is_enum_v<T>) {
     return bind(name, static_cast<std::underlying_type_t<T>>(value));
   } else if constexpr (std::is_floating_point_v<T>) {
@@ -151,7 +155,7 @@ requires std::is_arithmetic_v<T> || std::is_enum_v<T> Executor& Executor::bind(c
   }
 }
 
-template <typename T>
+template <Number T>
 std::optional<T> Executor::prv_number() {
   using Limits = std::numeric_limits<T>;
   if constexpr (std::is_floating_point_v<T>) {
@@ -175,8 +179,8 @@ std::optional<T> Executor::prv_number() {
   }
 }
 
-template <typename T>
-requires std::is_arithmetic_v<T> Executor& Executor::operator>>(T& value) {
+template <Number T>
+Executor& Executor::operator>>(T& value) {
   const auto number = prv_number<T>();
   if (!number) {
     prv_refuseNull(std::is_floating_point_v<T> ? "float" : sizeof(T) == 8 ? "int64" : "int");
@@ -185,8 +189,8 @@ requires std::is_arithmetic_v<T> Executor& Executor::operator>>(T& value) {
   return *this;
 }
 
-template <typename T>
-requires std::is_arithmetic_v<T> Executor& Executor::operator>>(std::optional<T>& value) {
+template <Number T>
+Executor& Executor::operator>>(std::optional<T>& value) {
   value = prv_number<T>();
   return *this;
 }

@@ -124,6 +124,7 @@ TEST_F(ExecutorTest, RefusesStatementsAndCallsThatAreWrong) {
   };
   EXPECT_EQ(errorOfPreparing("select ?"), "yul::db::db_error: Anonymous parameter found");
   EXPECT_EQ(errorOfPreparing("select ?1"), "yul::db::db_error: Numbered parameter found");
+  EXPECT_THAT(errorOf([&] { run("-- nothing"); }), HasSubstr("failed: <null statement>"));
   EXPECT_THAT(errorOfPreparing("select from"), HasSubstr("Error preparing statement; near"));
 
   Statement add(database, "insert into Numbers select @a + @b");

@@ -60,7 +60,9 @@ int Statement::parameterIndex(const char* name, std::size_t guess) const {
   throw db_name_error(name);
 }
 
-const char* Statement::sql() const { return sqlite3_sql(handle_.get()); }
+const char* Statement::sql() const {
+  return handle_ ? sqlite3_sql(handle_.get()) : "<null statement>";  // the text held no SQL
+}
 
 std::string escapeLike(std::string_view text) {
   std::string escaped;
