@@ -194,7 +194,7 @@ TEST_P(Durability, KeepsAllDataWheneverAnUpgradeStops) {
   }
 }
 
-TEST(Durability, KeepsAFileThatCantBeOpenedForLackOfDescriptors) {
+TEST(DurabilityWithoutDescriptors, KeepsTheFile) {
   const TempDir folder;
   const Start start{"", "", "", true};
   makeFile(folder / "chats.db", start);
