@@ -530,7 +530,8 @@ create table ChannelComments (
   FlagIgnoredByOwner integer, FlagCount integer, CommentCount integer not null,
   ActiveCommentersCount integer);
 create unique index ChannelComments_AK1 on ChannelComments (ExternalId);
-create index ChannelComments_FK1 on ChannelComments (ChannelDataId);
+create index ChannelComments_FK1 on ChannelComments (ChannelDataId, PostExternalId,
+  ParentExternalId, TimePosted, ExternalId);
 
 create table ChannelConversation (
   Id text primary key not null,
@@ -563,7 +564,7 @@ create table ChannelPosts (
   IsLiked integer not null, IsFlagged integer not null, FlagIgnoredByOwner integer,
   FlagCount integer, ActiveConversationsCount integer not null, StatsRefreshTimestamp integer);
 create unique index ChannelPosts_AK1 on ChannelPosts (ExternalId);
-create index ChannelPosts_FK1 on ChannelPosts (ChannelDataId);
+create index ChannelPosts_FK1 on ChannelPosts (ChannelDataId, TimePosted, ExternalId);
 
 create table ChannelOfficeHours (
   ChannelDataId integer not null references ChannelData (ChannelDataId) on delete cascade,

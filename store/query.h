@@ -163,7 +163,7 @@ class Insert {
     columns_.emplace_back(column, value);
     return *this;
   }
-  // In place of those that have a unique key in common with it. They go without delete triggers.
+  // In place of those that have a unique key in common with it.
   Insert& orReplace() {
     replaces_ = true;
     return *this;

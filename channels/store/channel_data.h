@@ -153,6 +153,7 @@ struct ChannelData {
   ChannelOfficeHours officeHours;
 
  private:
+  static std::string prv_imagePath(MasterDb& db, std::int64_t id, const std::string& name);
   void prv_take(const Fields& fields);
   void prv_load(MasterDb& db, db::Query& row);
 };

@@ -20,9 +20,9 @@ class Chat : public kmx::data::Conversation {
   Chat(MasterDb& db, kmx::data::User& owner, const kmx::data::ConversationUri& requested,
        std::optional<kmx::data::ConversationUri>& previous,
        std::unique_ptr<kmx::data::Participant>* participant = nullptr);
-  // A reader has written: finds or creates it for the owner. `participant` is the sender.
+  // A reader has written: finds or creates it for the owner. `participant` gets the sender.
   Chat(MasterDb& db, kmx::data::User& sender, const std::string& externalId,
-       const std::string& channelExternalId, ParticipantRef& participant);
+       const std::string& channelExternalId, std::unique_ptr<kmx::data::Participant>& participant);
 
   static bool isChannelChat(MasterDb& db,
                             const std::string& externalId);  // not if it can't be told
@@ -34,6 +34,11 @@ class Chat : public kmx::data::Conversation {
   // written. As kmx::db::MasterDb::ChannelFields.
   static bool writeChannelFields(MasterDb& db, std::int64_t channelId, std::int64_t conversationId,
                                  JsonWriter& element);
+
+ private:
+  void prv_findOrCreate(kmx::data::User& sender, const std::string& externalId,
+                        const std::string& channelExternalId);
+  void prv_takeExternalId(const std::string& externalId);
 };
 
 std::ostream& operator<<(std::ostream& out, const Chat& chat);

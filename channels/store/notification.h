@@ -12,6 +12,8 @@ struct ChannelNotification {
   };
 
   struct Changes {
+    // The latest event is a comment on the post, or an answer to one.
+    void setComment(std::string postSequenceId, ChannelComment::Fields comment);
     void toJson(JsonWriter& element) const;
 
     std::int64_t id = 0;
@@ -20,9 +22,8 @@ struct ChannelNotification {
     std::optional<std::uint32_t> count = {};
     std::optional<bool> read = {};
     std::optional<std::uint64_t> lastModifiedTime = {};
-    // The comment that triggerCommentSequenceId names, and its post's sequence.
     std::optional<ChannelComment::Fields> comment = {};
-    std::string postSequenceId = {};
+    std::string postSequenceId = {};  // of the comment's post
   };
 
   // New ones: count 1 and not read, modified at the given time (in milliseconds) or now. There are

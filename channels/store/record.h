@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sstream>
+
 #include "host/uri.h"
 #include "store/record.h"
 
@@ -20,6 +22,7 @@ using kmx::data::JsonWriter;
 using kmx::data::ListRequest;
 using kmx::data::MasterDb;
 using kmx::data::not_found;
+using kmx::data::succeeds;
 using yul::yul_im::nameOf;
 using yul::yul_im::operator<<;
 using yul::yul_im::operator>>;
@@ -54,6 +57,22 @@ struct ChannelJoinReason {
                 promotedPost, promotedInvite, promotedChannel, featuredChannel, activeText,
                 pushedChannel, pushedInvitation, autoSubscribe);
 };
+
+// A value's name, as elements have it.
+template <class Enumeration>
+std::string printed(Enumeration value) {
+  std::ostringstream text;
+  text << value;
+  return std::move(text).str();
+}
+
+// The URI of somebody who wrote a comment, as columns have it.
+inline std::optional<std::string> textOf(const std::optional<protocol::AnyUserUri>& uri) {
+  return uri ? std::optional(uri->text()) : std::nullopt;
+}
+inline std::optional<protocol::AnyUserUri> parseUserUri(const std::optional<std::string>& text) {
+  return text ? std::optional(protocol::AnyUserUri::parse(*text)) : std::nullopt;
+}
 
 // 1 to 255 of the characters A to Z, a to z, 0 to 9, '~', '_', '.' and '-'.
 bool isValidExternalId(std::string_view id);

@@ -9,6 +9,7 @@
 #include "runtime/text/utf.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
+#include "store/files.h"
 #include "store/people/collateral_changes.h"
 #include "store/people/contact_list_request.h"
 #include "store/people/emittable_user.h"
@@ -46,16 +47,12 @@ constexpr Sql unreferenced =
 // The avatar files of a user that is gone: they go with the commit.
 void removeAvatars(MasterDb& db, std::int64_t userId) {
   const auto folder = std::filesystem::path(db.config().avatarDirectory) / std::to_string(userId);
-  const auto remove = [folder] {
+  files::afterCommit(db, [folder] {
     std::error_code error;
     std::filesystem::remove_all(folder, error);
     if (error) {
       YUL_LOG(3) << "kmx::data::User: Can't remove avatars " << folder << ": " << error.message();
     }
-  };
-  if (!db.database().inTransaction()) return remove();
-  db.database().onTransactionComplete([remove](bool committed) {
-    if (committed) remove();
   });
 }
 
