@@ -565,6 +565,7 @@ create table ChannelPosts (
   FlagCount integer, ActiveConversationsCount integer not null, StatsRefreshTimestamp integer);
 create unique index ChannelPosts_AK1 on ChannelPosts (ExternalId);
 create index ChannelPosts_FK1 on ChannelPosts (ChannelDataId, TimePosted, ExternalId);
+create index ChannelPosts_IX1 on ChannelPosts (TimePosted, ExternalId);
 
 create table ChannelOfficeHours (
   ChannelDataId integer not null references ChannelData (ChannelDataId) on delete cascade,

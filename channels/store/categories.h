@@ -7,6 +7,8 @@
 namespace kmx::channels::data {
 
 struct ChannelCategory {
+  static constexpr char listType[] = "channelCategory";
+
   ChannelCategory(MasterDb& db, std::int64_t id, const std::string& locale, std::string label);
   static void removeByLocale(MasterDb& db, const std::string& locale);  // with what is below them
   static bool loadAll(MasterDb& db, std::vector<ChannelCategory>& categories);
@@ -23,6 +25,8 @@ struct ChannelCategory {
 };
 
 struct ChannelSubCategory {
+  static constexpr char listType[] = "channelSubCategory";
+
   ChannelSubCategory(MasterDb& db, std::int64_t categoryId, std::int64_t id,
                      const std::string& locale, std::string label);
   // Those of the category whose id the list has.

@@ -103,9 +103,10 @@ TEST_F(ChannelLists, FeaturedChannelsAreReplaced) {
   Channel(db, true, {.status = Channel::Status::Pending}, ChannelData::Fields{});
   std::vector<LocalChannel> local;
   EXPECT_TRUE(LocalChannel::loadAll(request, local));
-  ASSERT_EQ(local.size(), 2u);
-  EXPECT_EQ(element(local[0]), R"({"uri":"kmxpim://channel/ex/read"})");
-  EXPECT_THAT(element(local[1]), HasSubstr("channel/id/"));
+  std::vector<std::string> elements;
+  for (const auto& channel : local) elements.push_back(element(channel));
+  EXPECT_THAT(elements, testing::UnorderedElementsAre(R"({"uri":"kmxpim://channel/ex/read"})",
+                                                      HasSubstr("kmxpim://channel/id/")));
 }
 
 TEST_F(ChannelLists, TheNewestRecommendationsStay) {
