@@ -9,6 +9,7 @@
 
 namespace kmx::data {
 
+using db::Insert;
 using db::Query;
 using db::Sql;
 
@@ -77,23 +78,19 @@ Location Location::insert(MasterDb& db, const JsonReader& element) {
 }
 
 void Location::prv_insert(MasterDb& db) {
-  Query(db,
-        "insert into Locations (UiId, Latitude, Longitude, Altitude, Accuracy, Name, Street, City,"
-        " State, Country, PostalCode) values (@uiId, @latitude, @longitude, @altitude, @accuracy,"
-        " @name, @street, @city, @state, @country, @postalCode)")
-      .bind("@uiId", uiId)
-      .bind("@latitude", fields.latitude)
-      .bind("@longitude", fields.longitude)
-      .bind("@altitude", fields.altitude)
-      .bind("@accuracy", fields.accuracy)
-      .bind("@name", fields.name)
-      .bind("@street", fields.street)
-      .bind("@city", fields.city)
-      .bind("@state", fields.state)
-      .bind("@country", fields.country)
-      .bind("@postalCode", fields.postalCode)
-      .run();
-  id = db.database().lastInsertRowid();
+  id = Insert(db, "Locations")
+           .put("UiId", uiId)
+           .put("Latitude", fields.latitude)
+           .put("Longitude", fields.longitude)
+           .put("Altitude", fields.altitude)
+           .put("Accuracy", fields.accuracy)
+           .put("Name", fields.name)
+           .put("Street", fields.street)
+           .put("City", fields.city)
+           .put("State", fields.state)
+           .put("Country", fields.country)
+           .put("PostalCode", fields.postalCode)
+           .run();
 }
 
 void Location::prv_read(Query& row) {

@@ -13,6 +13,7 @@
 
 namespace kmx::data {
 
+using db::Insert;
 using db::Query;
 using db::Sql;
 using db::SqlText;
@@ -89,18 +90,14 @@ PictureTransfer PictureTransfer::add(MasterDb& db, std::int64_t smallFileTransfe
            .next()) {
     throw yul::db::db_error("Error finding GroupId=" + std::to_string(*fields.groupId));
   }
-  Query(db,
-        "insert into PictureTransfers (GroupId, SmallFileTransferId, LargeFileTransferId, LargeUri,"
-        " LargeAdvertisedSize, LargeUriOutKey) values (@groupId, @smallId, @largeId, @largeUri,"
-        " @largeSize, @outKey)")
-      .bind("@groupId", leads ? std::nullopt : fields.groupId)
-      .bind("@smallId", smallFileTransferId)
-      .bind("@largeId", fields.largeFileTransferId)
-      .bind("@largeUri", fields.largeUri)
-      .bind("@largeSize", fields.largeAdvertisedSize)
-      .bind("@outKey", small.isIncoming ? std::nullopt : fields.largeUri)
-      .run();
-  const auto id = db.database().lastInsertRowid();
+  const auto id = Insert(db, "PictureTransfers")
+                      .put("GroupId", leads ? std::nullopt : fields.groupId)
+                      .put("SmallFileTransferId", smallFileTransferId)
+                      .put("LargeFileTransferId", fields.largeFileTransferId)
+                      .put("LargeUri", fields.largeUri)
+                      .put("LargeAdvertisedSize", fields.largeAdvertisedSize)
+                      .put("LargeUriOutKey", small.isIncoming ? std::nullopt : fields.largeUri)
+                      .run();
   if (leads) {
     Query(db, "update PictureTransfers set GroupId = @id where PictureTransferId = @id")
         .bind("@id", id)

@@ -5,6 +5,7 @@
 
 namespace kmx::data::PrivateChatStoppedCache {
 
+using db::Insert;
 using db::Query;
 
 namespace {
@@ -25,9 +26,7 @@ void add(MasterDb& db, const std::string& externalId) {
           " order by PrivateChatStoppedCacheId desc limit 1 offset @max - 1)")
         .bind("@max", max)
         .run();
-    Query(db, "insert into PrivateChatStoppedCache (ExternalId) values (@externalId)")
-        .bind("@externalId", externalId)
-        .run();
+    Insert(db, "PrivateChatStoppedCache").put("ExternalId", externalId).run();
   });
 }
 

@@ -8,6 +8,7 @@
 
 namespace kmx::data {
 
+using db::Insert;
 using db::Query;
 using db::Sql;
 using db::SqlText;
@@ -51,21 +52,18 @@ RecentUpdate::RecentUpdate(MasterDb& db, const New& fields)
         .bind("@feedId", *feedId)
         .run();
   }
-  Query(db,
-        "insert into RecentUpdates (ContactId, Type, OldData, NewData, ProtectedState, AppId,"
-        " FeedId, IsRead, IsLiked, Timestamp) values (@contactId, @type, @oldData, @newData,"
-        " @protectedState, @appId, @feedId, 0, @isLiked, @timestamp)")
-      .bind("@contactId", contactId)
-      .bind("@type", type)
-      .bind("@oldData", oldData)
-      .bind("@newData", newData)
-      .bind("@protectedState", protectedState)
-      .bind("@appId", appId)
-      .bind("@feedId", feedId)
-      .bind("@isLiked", isLiked)
-      .bind("@timestamp", timestamp)
-      .run();
-  id = db.database().lastInsertRowid();
+  id = Insert(db, "RecentUpdates")
+           .put("ContactId", contactId)
+           .put("Type", type)
+           .put("OldData", oldData)
+           .put("NewData", newData)
+           .put("ProtectedState", protectedState)
+           .put("AppId", appId)
+           .put("FeedId", feedId)
+           .put("IsRead", 0)
+           .put("IsLiked", isLiked)
+           .put("Timestamp", timestamp)
+           .run();
   try {
     Query(db,
           "delete from RecentUpdates where RecentUpdateId <= (select RecentUpdateId"
@@ -224,12 +222,10 @@ RecentUpdate::LikeChange RecentUpdate::likeIncoming(MasterDb& db, const std::str
     row >> change.recentUpdateId;
   }
   if (liked) {
-    Query(db,
-          "insert into FeedsLikes (RecentUpdateId, UserId, Timestamp)"
-          " values (@recentUpdateId, @userId, @timestamp)")
-        .bind("@recentUpdateId", change.recentUpdateId)
-        .bind("@userId", userId)
-        .bind("@timestamp", timestamp)
+    Insert(db, "FeedsLikes")
+        .put("RecentUpdateId", change.recentUpdateId)
+        .put("UserId", userId)
+        .put("Timestamp", timestamp)
         .run();
   } else {
     Query(db, "delete from FeedsLikes where RecentUpdateId = @recentUpdateId and UserId = @userId")

@@ -10,6 +10,7 @@
 
 namespace kmx::data {
 
+using db::Insert;
 using db::Query;
 using db::Sql;
 
@@ -125,6 +126,7 @@ Sticker Sticker::createOrUpdate(MasterDb& db, const JsonReader& definition,
   }
   std::set<std::string> leftImages;
   if (stored) {
+    sticker.id = *stored;
     Query rows(db, "select ExternalId from StickerImages where StickerId = @stickerId");
     rows.bind("@stickerId", *stored);
     while (rows.next()) {
@@ -151,21 +153,20 @@ Sticker Sticker::createOrUpdate(MasterDb& db, const JsonReader& definition,
         .bind("@id", *stored)
         .run();
   } else {
-    Query(db,
-          "insert into Stickers (ExternalId, StickerPackId, DisplayOrder, DisplayName, Hidden,"
-          " IconUrl, DownloadAttemptsCount, DownloadAttemptTime, ThumbnailUrl,"
-          " ThumbnailDownloadCount, ThumbnailDownloadTime) values (@externalId, @stickerPackId,"
-          " @displayOrder, @displayName, @hidden, @iconUrl, 0, 0, @thumbnailUrl, 0, 0)")
-        .bind("@externalId", sticker.externalId)
-        .bind("@stickerPackId", stickerPackId)
-        .bind("@displayOrder", displayOrder)
-        .bind("@displayName", sticker.displayName)
-        .bind("@hidden", sticker.hidden)
-        .bind("@iconUrl", sticker.iconUrl)
-        .bind("@thumbnailUrl", sticker.thumbnailUrl)
-        .run();
+    sticker.id = Insert(db, "Stickers")
+                     .put("ExternalId", sticker.externalId)
+                     .put("StickerPackId", stickerPackId)
+                     .put("DisplayOrder", displayOrder)
+                     .put("DisplayName", sticker.displayName)
+                     .put("Hidden", sticker.hidden)
+                     .put("IconUrl", sticker.iconUrl)
+                     .put("DownloadAttemptsCount", 0)
+                     .put("DownloadAttemptTime", 0)
+                     .put("ThumbnailUrl", sticker.thumbnailUrl)
+                     .put("ThumbnailDownloadCount", 0)
+                     .put("ThumbnailDownloadTime", 0)
+                     .run();
   }
-  sticker.id = stored ? *stored : db.database().lastInsertRowid();
 
   std::uint32_t count = 0;
   for (const auto image : definition.get("images").asArray()) {
@@ -270,6 +271,7 @@ StickerImage StickerImage::createOrUpdate(MasterDb& db, const JsonReader& defini
     if (row.next()) row >> stored;
   }
   if (stored) {
+    image.id = *stored;
     Query(db,
           "update StickerImages set Url = @url, Description = @description,"
           " Behaviour = @behaviour where StickerImageId = @id")
@@ -279,17 +281,14 @@ StickerImage StickerImage::createOrUpdate(MasterDb& db, const JsonReader& defini
         .bind("@id", *stored)
         .run();
   } else {
-    Query(db,
-          "insert into StickerImages (ExternalId, StickerId, Url, Description, Behaviour)"
-          " values (@externalId, @stickerId, @url, @description, @behaviour)")
-        .bind("@externalId", image.externalId)
-        .bind("@stickerId", stickerId)
-        .bind("@url", image.url)
-        .bind("@description", image.description)
-        .bind("@behaviour", image.behaviour)
-        .run();
+    image.id = Insert(db, "StickerImages")
+                   .put("ExternalId", image.externalId)
+                   .put("StickerId", stickerId)
+                   .put("Url", image.url)
+                   .put("Description", image.description)
+                   .put("Behaviour", image.behaviour)
+                   .run();
   }
-  image.id = stored ? *stored : db.database().lastInsertRowid();
   return image;
 }
 

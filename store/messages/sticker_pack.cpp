@@ -12,6 +12,7 @@
 
 namespace kmx::data {
 
+using db::Insert;
 using db::Query;
 using db::Sql;
 
@@ -143,20 +144,18 @@ StickerPack StickerPack::createOrUpdate(MasterDb& db, const JsonReader& definiti
     pack.isNew = true;
     pack.isNewlyOwned = timeOwned.has_value();
     YUL_LOG(6) << pack << ": Adding";
-    Query(db,
-          "insert into StickerPacks (ExternalId, Language, Resolution, DisplayName, IconUrl,"
-          " DownloadAttemptsCount, DownloadAttemptTime, TimeOwned, Hidden, DisplayOrder) values"
-          " (@externalId, @language, @resolution, @displayName, @iconUrl, 0, 0, @timeOwned, 0,"
-          " @displayOrder)")
-        .bind("@externalId", pack.externalId)
-        .bind("@language", pack.language)
-        .bind("@resolution", pack.resolution)
-        .bind("@displayName", pack.displayName)
-        .bind("@iconUrl", pack.iconUrl)
-        .bind("@timeOwned", pack.timeOwned)
-        .bind("@displayOrder", timeOwned ? nextDisplayOrder(db) : 0)
-        .run();
-    pack.id = db.database().lastInsertRowid();
+    pack.id = Insert(db, "StickerPacks")
+                  .put("ExternalId", pack.externalId)
+                  .put("Language", pack.language)
+                  .put("Resolution", pack.resolution)
+                  .put("DisplayName", pack.displayName)
+                  .put("IconUrl", pack.iconUrl)
+                  .put("DownloadAttemptsCount", 0)
+                  .put("DownloadAttemptTime", 0)
+                  .put("TimeOwned", pack.timeOwned)
+                  .put("Hidden", 0)
+                  .put("DisplayOrder", timeOwned ? nextDisplayOrder(db) : 0)
+                  .run();
   }
 
   yul::os::RecursiveUnlinker unlessStored(pack.isNew ? directoryOf(db, pack.id).string() : "");

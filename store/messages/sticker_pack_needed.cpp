@@ -3,6 +3,7 @@
 
 namespace kmx::data {
 
+using db::Insert;
 using db::Query;
 using db::Sql;
 
@@ -19,17 +20,15 @@ StickerPackNeeded::StickerPackNeeded(MasterDb& db, const New& fields)
       textMessageId(fields.textMessageId),
       reason(fields.reason),
       timeOwned(fields.timeOwned) {
-  Query(db,
-        "insert into StickerPacksNeeded (ExternalStickerPackId, ExternalStickerId, TextMessageId,"
-        " Reason, DownloadAttemptsCount, DownloadAttemptTime, TimeOwned) values (@externalPackId,"
-        " @externalStickerId, @textMessageId, @reason, 0, 0, @timeOwned)")
-      .bind("@externalPackId", externalStickerPackId)
-      .bind("@externalStickerId", externalStickerId)
-      .bind("@textMessageId", textMessageId)
-      .bind("@reason", reason)
-      .bind("@timeOwned", timeOwned)
-      .run();
-  id = db.database().lastInsertRowid();
+  id = Insert(db, "StickerPacksNeeded")
+           .put("ExternalStickerPackId", externalStickerPackId)
+           .put("ExternalStickerId", externalStickerId)
+           .put("TextMessageId", textMessageId)
+           .put("Reason", reason)
+           .put("DownloadAttemptsCount", 0)
+           .put("DownloadAttemptTime", 0)
+           .put("TimeOwned", timeOwned)
+           .run();
 }
 
 void StickerPackNeeded::prv_read(Query& row) {

@@ -7,6 +7,7 @@
 
 namespace kmx::data {
 
+using db::Insert;
 using db::Query;
 using db::Sql;
 
@@ -27,13 +28,13 @@ SystemMessage::SystemMessage(MasterDb& db, const std::string& id, const std::str
     Query row(db, "select SystemMessageId from SystemMessages where SourceId = @sourceId");
     if (row.bind("@sourceId", sourceId).next()) row >> replaced;
   }
-  Query(db,
-        "insert or replace into SystemMessages (SystemMessageId, SourceId, Title, Body, IsRead)"
-        " values (@id, @sourceId, @title, @body, 0)")
-      .bind("@id", id)
-      .bind("@sourceId", sourceId)
-      .bind("@title", title)
-      .bind("@body", body)
+  Insert(db, "SystemMessages")
+      .orReplace()
+      .put("SystemMessageId", id)
+      .put("SourceId", sourceId)
+      .put("Title", title)
+      .put("Body", body)
+      .put("IsRead", 0)
       .run();
   transaction.commit();
 }

@@ -7,6 +7,7 @@
 
 namespace kmx::data {
 
+using db::Insert;
 using db::Query;
 
 namespace {
@@ -40,11 +41,7 @@ TextMessageContext::TextMessageContext(MasterDb& db, Type::type type, const Json
 }
 
 void TextMessageContext::prv_insert(MasterDb& db) {
-  Query(db, "insert into TextMessageContext (Type, Message) values (@type, @content)")
-      .bind("@type", type)
-      .bind("@content", content)
-      .run();
-  id = db.database().lastInsertRowid();
+  id = Insert(db, "TextMessageContext").put("Type", type).put("Message", content).run();
 }
 
 TextMessageContext::TextMessageContext(MasterDb& db, std::int64_t id) : id(id) {

@@ -16,6 +16,7 @@
 namespace kmx::data {
 
 using db::Bytes;
+using db::Insert;
 using db::optionalBytes;
 using db::Query;
 using db::Sql;
@@ -141,27 +142,22 @@ void UserKeyExchange::prv_insert(std::vector<Update>& updates,
     retired.push_back(exchange.externalId);
   }
   timestamp = now();
-  Query(*db_,
-        "insert into UserKeyExchanges (UserId, ExternalId, IsInbound, IsAutoPassphrase, Password,"
-        " Address, State, ExpectedMessage, IsObsolete, AttemptsMax, AttemptsRemaining, Timestamp,"
-        " Version, CryptoPrefix) values (@userId, @externalId, @isInbound, @isAuto, @password,"
-        " @address, @state, @expectedMessage, 0, @attemptsMax, @attemptsRemaining, @timestamp,"
-        " @version, @prefix)")
-      .bind("@userId", user.value())
-      .bind("@externalId", Bytes{externalId})
-      .bind("@isInbound", isInbound)
-      .bind("@isAuto", isAutoPassphrase)
-      .bind("@password", password)
-      .bind("@address", address)
-      .bind("@state", state)
-      .bind("@expectedMessage", expectedMessage)
-      .bind("@attemptsMax", attemptsMax)
-      .bind("@attemptsRemaining", attemptsRemaining)
-      .bind("@timestamp", timestamp)
-      .bind("@version", version)
-      .bind("@prefix", optionalBytes(crypto.prefix))
-      .run();
-  id = db_->database().lastInsertRowid();
+  id = Insert(*db_, "UserKeyExchanges")
+           .put("UserId", user.value())
+           .put("ExternalId", Bytes{externalId})
+           .put("IsInbound", isInbound)
+           .put("IsAutoPassphrase", isAutoPassphrase)
+           .put("Password", password)
+           .put("Address", address)
+           .put("State", state)
+           .put("ExpectedMessage", expectedMessage)
+           .put("IsObsolete", 0)
+           .put("AttemptsMax", attemptsMax)
+           .put("AttemptsRemaining", attemptsRemaining)
+           .put("Timestamp", timestamp)
+           .put("Version", version)
+           .put("CryptoPrefix", optionalBytes(crypto.prefix))
+           .run();
   transaction.commit();
   std::ranges::move(changes, std::back_inserter(updates));
   superseded = std::move(retired);
