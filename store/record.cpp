@@ -8,10 +8,12 @@
 
 namespace kmx::data {
 
-std::int64_t now() {
+std::int64_t nowInMilliseconds() {
   using namespace std::chrono;
-  return duration_cast<seconds>(system_clock::now().time_since_epoch()).count();
+  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
 }
+
+std::int64_t now() { return nowInMilliseconds() / 1000; }
 
 std::string randomText(const yul::crypto::KpCrypto& crypto, std::size_t length) {
   constexpr std::string_view alphabet =

@@ -66,8 +66,9 @@ struct ListRequest {
   const JsonReader* criteria = nullptr;
 };
 
-// Seconds since the epoch.
+// Since the epoch, in seconds.
 std::int64_t now();
+std::int64_t nowInMilliseconds();
 
 // Letters and digits that nobody can guess.
 std::string randomText(const yul::crypto::KpCrypto& crypto, std::size_t length);

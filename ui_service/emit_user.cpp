@@ -2,13 +2,14 @@
 
 #include "store/people/emittable_user.h"
 #include "ui_service/sending/list_message.h"
+#include "ui_service/sending/list_types.h"
 
 namespace kmx::data {
 
 namespace {
 void emit(kmxds::MessageSender& sender, const EmittableUser& user) {
   if (user.empty()) return;
-  kmxds::sendList(sender, kmxds::ListMessage::listChange, "user", std::array{user});
+  kmxds::sendList(sender, kmxds::ListMessage::listChange, kmxds::list::user, std::array{user});
 }
 }  // namespace
 

@@ -5,6 +5,7 @@
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "store/messages/conversation.h"
+#include "store/messages/text_message.h"
 #include "store/query.h"
 
 namespace kmx::data {
@@ -43,6 +44,7 @@ Participant Participant::prv_load(MasterDb& db, Query& row) {
 }
 
 void Participant::prv_findOrCreate(MasterDb& db) {
+  YUL_LOG(6) << className << ": Constructing participant by " << user;
   YUL_LOG(6) << className
              << ": Looking for existing participant by conversationId=" << conversationId << " and "
              << user;
@@ -187,6 +189,10 @@ bool Participant::loadMatching(const ListRequest& request, std::vector<Participa
 bool Participant::loadResendable(MasterDb& db, std::int64_t messageId,
                                  std::optional<std::int32_t> messageState,
                                  std::vector<Participant>& participants) {
+  using MessageState = TextMessage::State::type;
+  YUL_LOG(6) << className << ": Loading resendable participants for messageId=" << messageId
+             << " state="
+             << (messageState ? nameOf(static_cast<MessageState>(*messageState)) : "any");
   try {
     Query rows(db, baseSelect +
                        " join RecipientStates R on R.ParticipantId = P.ParticipantId"

@@ -1,6 +1,5 @@
 #include "store/messages/recipient_state.h"
 
-#include <algorithm>
 #include <array>
 
 #include "runtime/json/writer.h"
@@ -265,18 +264,21 @@ std::optional<TextMessage::StateUpdate> RecipientState::summarize(MasterDb& db, 
   constexpr State::type order[] = {
       State::Read,   State::Delivered, State::Sent,           State::Sending,
       State::Failed, State::Pending,   State::PendingAddress, State::PendingKeyExchange};
-  const auto best = *std::ranges::find_if(order, [&](auto state) { return counts[state] > 0; });
-  const bool partial = counts[best] < total;
-  YUL_LOG(7) << className << ": Summarize for candidate state=" << best
-             << " has count=" << counts[best] << " isPartial=" << (partial ? "true" : "false");
-  if (best == current && partial == isPartial) return std::nullopt;
+  for (const auto state : order) {
+    YUL_LOG(7) << className << ": Summarize candidate state=" << state;
+    if (!counts[state]) continue;
+    const bool partial = counts[state] < total;
+    YUL_LOG(7) << className << ": Summarize for candidate state=" << state
+               << " has count=" << counts[state] << " isPartial=" << (partial ? "true" : "false");
+    if (state == current && partial == isPartial) break;
 
-  YUL_LOG(7) << className << ": Summarize using state=" << best
-             << " isPartial=" << (partial ? "true" : "false") << " to update msgId=" << messageId;
-  std::optional<TextMessage::StateUpdate> update;
-  update.emplace(db, messageId, best, partial);
-  update->apply(db, stats);
-  return update;
+    YUL_LOG(7) << className << ": Summarize using state=" << state
+               << " isPartial=" << (partial ? "true" : "false") << " to update msgId=" << messageId;
+    TextMessage::StateUpdate update(db, messageId, state, partial);
+    update.apply(db, stats);
+    return update;
+  }
+  return std::nullopt;
 }
 
 void RecipientState::prv_markRead(MasterDb& db, stats::Stats& stats, Query& rows,

@@ -300,11 +300,9 @@ void TextMessage::prv_writeSubject(JsonWriter& element, JsonWriter& secret) cons
     case Type::Location:
       return addId(secret, "locationId", locationId);
     case Type::CallEvent:
-      if (isRecalled) {
-      } else if (callEventId) {
-        element.add("callEventId", *callEventId);
-      } else {
-        element.addRaw("callEventId", "null");
+      if (!isRecalled) {
+        callEventId ? element.add("callEventId", *callEventId)
+                    : element.addRaw("callEventId", "null");
       }
       element.add("message", content);
       return;

@@ -1,6 +1,5 @@
 // What happens to stored messages.
 
-#include <chrono>
 #include <sstream>
 
 #include "host/stats.h"
@@ -19,11 +18,6 @@ namespace {
 
 constexpr std::string_view className = "kmx::data::TextMessage";
 constexpr const char* blank = " ";  // in place of a content that is gone
-
-std::int64_t nowInMilliseconds() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-}
 
 void writeKey(JsonWriter& element, std::uint64_t ordinal, const std::string& conversationUriId) {
   element.addQuoted("id", ordinal);

@@ -1,7 +1,5 @@
 // How messages come into being.
 
-#include <chrono>
-
 #include "runtime/log/log.h"
 #include "runtime/text/utf.h"
 #include "store/messages/conversation.h"
@@ -66,11 +64,6 @@ Rule ruleOf(Type::type type, bool inbound) {
 
 std::int64_t expiryOf(const TextMessage::NewFields& fields, std::int64_t timestamp) {
   return timestamp < latestTime - *fields.ttl ? timestamp + *fields.ttl : latestTime;
-}
-
-std::int64_t nowInMilliseconds() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "ui_service/sending/list_message.h"
+#include "ui_service/sending/list_types.h"
 #include "ui_service/sending/stream.h"
 #include "ui_service/sending/transaction.h"
 
@@ -35,7 +36,7 @@ void MessageSender::sendMessage(const std::string& json, std::string_view name,
 }
 
 void MessageSender::sendGlobal(std::string_view name, const std::string& element) {
-  sendList(*this, ListMessage::listChange, "global", std::array{element},
+  sendList(*this, ListMessage::listChange, list::global, std::array{element},
            {.logType = "global[" + std::string(name) + "]"});
 }
 
