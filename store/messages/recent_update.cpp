@@ -45,7 +45,8 @@ RecentUpdate::RecentUpdate(MasterDb& db, const New& fields)
                           .bind("@id", *contactId)
                           .value<std::int64_t>());
   }
-  const auto appId = pcid ? std::optional(App(db, *pcid).id) : std::nullopt;
+  std::optional<std::int64_t> appId;
+  if (pcid) appId = App(db, *pcid).id;
   if (feedId) {
     contactId ? void(isLiked = false) : void(likeCount = 0);
     Query(db, "update RecentUpdates set FeedId = 'r:' || RecentUpdateId where FeedId = @feedId")

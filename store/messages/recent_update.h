@@ -35,7 +35,7 @@ struct RecentUpdate {
     void toJson(JsonWriter& element) const;
 
     std::int64_t recentUpdateId = 0;
-    std::string feedId;
+    std::string feedId = {};
     std::int64_t userId = 0;  // who is liked, or likes
     std::optional<bool> isLiked = {};
     std::optional<std::uint64_t> likeCount = {};
