@@ -79,10 +79,6 @@ std::string idText(const ChannelData::Fields& fields) {
                    : "channelId=" + fields.externalId.value_or("");
 }
 
-std::string missing(const std::string& externalId) {
-  return "No channel data with channelId=" + externalId;
-}
-
 }  // namespace
 
 void ChannelData::prv_take(const Fields& fields) {
@@ -246,7 +242,9 @@ namespace {
 template <class T>
 T columnOf(MasterDb& db, const std::string& externalId, Sql column) {
   Query row(db, Sql("select ") + column + " from ChannelData where ExternalId = @externalId");
-  if (!row.bind("@externalId", externalId).next()) throw not_found(missing(externalId));
+  if (!row.bind("@externalId", externalId).next()) {
+    throw not_found("No channel data with channelId=" + externalId);
+  }
   T value;
   row >> value;
   return value;

@@ -1,5 +1,6 @@
 #include "channels/store/channel_invitation.h"
 
+#include "channels/store/record.h"
 #include "protocol/packet.h"
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
@@ -22,12 +23,6 @@ constexpr Sql columns =
 constexpr Sql tables =
     " from ChannelInvitations CI"
     " left join TextMessages TM on CI.ChannelInvitationId = TM.ChannelInvitationId";
-
-std::string statusText(ChannelInvitation::Status::type status) {
-  std::ostringstream text;
-  text << status;
-  return std::move(text).str();
-}
 
 }  // namespace
 
@@ -158,12 +153,12 @@ void ChannelInvitation::toJson(JsonWriter& element) const {
       .add("incoming", incoming)
       .add("channelUri", protocol::ChannelExternalUri(channelExternalId).text())
       .addQuoted("timestamp", timestamp)
-      .add("status", statusText(status))
+      .add("status", channels::data::printed(status))
       .addOptional("inviteMessage", caption);
 }
 
 void ChannelInvitation::StatusChange::toJson(JsonWriter& element) const {
-  element.addQuoted("id", id).add("status", statusText(status));
+  element.addQuoted("id", id).add("status", channels::data::printed(status));
 }
 
 }  // namespace kmx::data

@@ -75,8 +75,6 @@ Chat::Chat(MasterDb& db, User& owner, const ConversationUri& requested,
     save();
   } else if (!channelId) {
     throw yul::db::db_error("Refusing to load a channel chat without a channelId");
-  } else if (channelId != owner.channelId) {
-    throw yul::db::db_error("Refusing to load another channel's chat");
   }
   transaction.commit();
 }

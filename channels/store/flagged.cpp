@@ -21,20 +21,17 @@ struct Table {
   Sql id;       // its column
   Sql columns;  // that make a record, behind the channel's external id
   std::string_view className;
-  std::string_view singular, plural;  // for the log
+
+  std::string text() const { return std::string(name.text()); }
 };
 
-constexpr Table posts{"FlaggedChannelPost",         "FlaggedChannelPostId",
-                      "F.ExternalId, F.TimePosted", "kmx::channels::data::FlaggedChannelPost",
-                      "FlaggedChannelPost",         "FlaggedChannelPosts"};
+constexpr Table posts{"FlaggedChannelPost", "FlaggedChannelPostId", "F.ExternalId, F.TimePosted",
+                      "kmx::channels::data::FlaggedChannelPost"};
 constexpr Table comments{
-    "FlaggedChannelComment",
-    "FlaggedChannelCommentId",
+    "FlaggedChannelComment", "FlaggedChannelCommentId",
     "F.ExternalId, F.TimePosted, F.ParentExternalId, F.ParentTimePosted, F.PostExternalId,"
     " F.PostTimePosted",
-    "kmx::data::FlaggedChannelComment",
-    "FlaggedChannelComment",
-    "FlaggedChannelComments"};
+    "kmx::data::FlaggedChannelComment"};
 
 FlaggedChannelPost readPost(Query& row) {
   std::string channel;
@@ -71,7 +68,7 @@ bool exists(MasterDb& db, const Table& table, const std::string& externalId) {
 template <class Key>
 bool remove(MasterDb& db, const Table& table, const std::string& id,
             const std::optional<Key>& key) {
-  const auto text = ": Error deleting " + std::string(table.singular) + " for ";
+  const auto text = ": Error deleting " + table.text() + " for ";
   if (!key) {
     YUL_LOG(2) << table.className << text << "invalid id=" << id;
     return false;
@@ -84,8 +81,8 @@ bool remove(MasterDb& db, const Table& table, const std::string& id,
 }
 
 bool removeAll(MasterDb& db, const Table& table, const std::string& channelExternalId) {
-  const auto text = ": Error deleting all " + std::string(table.plural) +
-                    " for channelId=" + channelExternalId + ": ";
+  const auto text =
+      ": Error deleting all " + table.text() + "s for channelId=" + channelExternalId + ": ";
   return succeeds(table.className, text, [&] {
     Query(db, Sql("delete from ") + table.name +
                   " where ChannelId = (select ChannelDataId from ChannelData"
@@ -105,7 +102,7 @@ template <class Read>
 void trim(MasterDb& db, const Table& table, const std::string& channelExternalId, Read read,
           std::vector<kmxds::Emittable>& removed) {
   removed.clear();
-  const auto text = ": Error removing " + std::string(table.singular) + " older than the top 5: ";
+  const auto text = ": Error removing " + table.text() + " older than the top 5: ";
   succeeds(
       table.className, text,
       [&] {
@@ -132,7 +129,7 @@ template <class Record, class Read>
 bool loadAll(MasterDb& db, const Table& table, const std::string& channelExternalId, Read read,
              std::vector<Record>& records) {
   records.clear();
-  const auto text = ": Error loading all " + std::string(table.singular) + ": ";
+  const auto text = ": Error loading all " + table.text() + ": ";
   return succeeds(table.className, text, [&] {
     Query rows(db, selectOfChannel(table));
     rows.bind("@channelExternalId", channelExternalId);

@@ -183,17 +183,16 @@ int steps(kmx::db::MasterDb& db, auto&& body) {
 }
 
 // Goes through a list page by page, each beginning with the last item of the one before. All must
-// come, in order, and the last page be as cheap as the first.
+// come, in order, and a page cost no more than its own rows, wherever it is.
 void pageThrough(kmx::db::MasterDb& db, bool ascending, std::size_t total, auto&& load) {
   constexpr std::size_t limit = 100;
   std::optional<PostKey> from;
   std::string last;
   std::size_t count = 1;
-  int first = 0, latest = 0;
   for (std::size_t size = limit; size == limit;) {
     kmxds::SendArgs args;
     std::vector<std::string> page;
-    latest = steps(db, [&] { page = load(from, limit, args); });
+    const int cost = steps(db, [&] { page = load(from, limit, args); });
     size = page.size();
     ASSERT_GT(size, 0u);
     if (!last.empty()) ASSERT_EQ(page.front(), last);
@@ -205,8 +204,7 @@ void pageThrough(kmx::db::MasterDb& db, bool ascending, std::size_t total, auto&
     count += size - 1;
     last = page.back();
     from = parseCommentSequence(last);
-    if (!first) first = latest;
-    EXPECT_LT(latest, first * 1.2) << "after " << count;
+    EXPECT_LT(cost, 3 * size + 100) << "after " << count;
   }
   EXPECT_EQ(count, total);
 }
