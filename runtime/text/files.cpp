@@ -26,7 +26,7 @@ bool readFile(const std::string& path, std::string& output) try {
   return fail(error.code());
 }
 
-bool readAll(const os::File& file, std::string& output) {
+bool readAll(const os::BasicDescriptor& file, std::string& output) {
   const off_t begin = ::lseek(file.descriptor(), 0, SEEK_CUR);
   const off_t end = begin == -1 ? -1 : ::lseek(file.descriptor(), 0, SEEK_END);
   if (end == -1) return false;
@@ -35,7 +35,7 @@ bool readAll(const os::File& file, std::string& output) {
          readExactly(file, output, end - begin);
 }
 
-bool readExactly(const os::File& file, std::string& output, std::size_t count) {
+bool readExactly(const os::BasicDescriptor& file, std::string& output, std::size_t count) {
   const std::size_t begin = output.size();
   if (count > longestText || begin > longestText - count) return fail(ENOMEM);
   try {

@@ -6,7 +6,7 @@
 #include <string_view>
 
 namespace yul::os {
-class File;
+class BasicDescriptor;
 }
 
 // Whole files in one call. They answer false with errno set and don't throw for a file's sake.
@@ -14,8 +14,8 @@ namespace yul::string {
 
 // These append to the output, and leave it as it was when they fail.
 bool readFile(const std::string& path, std::string& output);
-bool readAll(const os::File& file, std::string& output);  // from its current offset on
-bool readExactly(const os::File& file, std::string& output, std::size_t count);
+bool readAll(const os::BasicDescriptor& file, std::string& output);  // from its current offset on
+bool readExactly(const os::BasicDescriptor& file, std::string& output, std::size_t count);
 
 // Creates or replaces a file; what can't be written whole is removed.
 bool writeFile(const std::string& path, std::string_view bytes, mode_t mode);

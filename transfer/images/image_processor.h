@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <iosfwd>
+#include <memory>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -33,6 +34,9 @@ struct ImageInfo {
   std::uint32_t size;  // bytes
 };
 
+struct img_codec;
+struct img_lib;
+
 // Turns pictures upright and shrinks them until they fit.
 class ImageProcessor {
  public:
@@ -53,16 +57,21 @@ class ImageProcessor {
   std::optional<ImageInfo> identify(const std::string& path);
   static bool isSupported(const std::string& mimeType);
 
-  // The path is for the log. A changed picture is written to the target, or into the bytes; there
-  // an unchanged one comes too.
+  // Brings a picture within the rules, as a JPEG without the source's private fields; one that
+  // meets them already stays as it is. The path is for the log. A changed picture is written to the
+  // target, whose bytes mean nothing after a failure, or into the bytes, where an unchanged one
+  // comes too. A test switch answers OutOfMemory for every picture.
   Result::type process(const std::string& path, const yul::os::BasicDescriptor& source,
                        const PictureRules& rules, const yul::os::BasicDescriptor& target,
-                       Picture& picture);
+                       Picture& picture, bool simulateLowMemory = false);
   Result::type readAndProcess(const std::string& path, const yul::os::BasicDescriptor& source,
-                              const PictureRules& rules, std::string& bytes, Picture& picture);
+                              const PictureRules& rules, std::string& bytes, Picture& picture,
+                              bool simulateLowMemory = false);
 
  private:
   const std::string temporaryFile_;
+  std::unique_ptr<img_lib, void (*)(img_lib*)> library_;
+  img_codec* jpegCodec_ = nullptr;
 };
 
 std::ostream& operator<<(std::ostream& out, const ImageInfo& info);
