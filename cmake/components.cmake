@@ -55,7 +55,8 @@ function(add_testing)
   file(GLOB_RECURSE support CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/testing/*.cpp)
   list(REMOVE_ITEM support ${CMAKE_SOURCE_DIR}/testing/main.cpp)
   add_library(testing STATIC ${support})
-  target_link_libraries(testing PUBLIC host_cpp core GTest::gmock OpenSSL::SSL OpenSSL::Crypto)
+  target_link_libraries(testing PUBLIC host_cpp core GTest::gmock OpenSSL::SSL OpenSSL::Crypto
+    PRIVATE JPEG::JPEG PNG::PNG GIF::GIF TIFF::TIFF)
   target_compile_options(testing PUBLIC  # g++ warns of these with designators, too
     $<$<CXX_COMPILER_ID:GNU>:-Wno-missing-field-initializers>)
   add_dependencies(testing kmxrelay kmxhost kmxhost_java)
@@ -84,7 +85,7 @@ function(add_tests)
       add_executable(${name} ${source})
       target_compile_options(${name} PRIVATE -fsanitize=fuzzer-no-link)
       target_link_options(${name} PRIVATE -fsanitize=fuzzer)
-      target_link_libraries(${name} PRIVATE core)
+      target_link_libraries(${name} PRIVATE testing)
       file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/fuzz/${name})
       add_test(NAME ${folder}/${name} COMMAND ${name} -max_total_time=3 -timeout=10
         -rss_limit_mb=1024 -print_final_stats=0 -verbosity=0
