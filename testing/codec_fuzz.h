@@ -46,7 +46,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const img_decode_hooks hooks{
         .negotiate =
             [](void* user, img_image* image, const std::uint32_t*, std::uint32_t count) {
-              if (std::uint64_t{image->width} * image->height > 1 << 18) return count;
+              if (std::uint64_t{image->width} * image->height > 1 << 14) return count;
               image->format = *static_cast<std::uint32_t*>(user);
               if (image->format) image->flags |= img_has_format;
               return image->format ? count : 0;

@@ -57,7 +57,7 @@ inline void finishRow(const img_image& header, uint32_t y, uint8_t* pixels) {
   if (header.flags & img_uses_rows) deliver(header, y, pixels);
 }
 
-// A class with decode(stream, callbacks, header) or encode(…) as a codec's three entries; its
+// What can be called with the stream, the callbacks and the header, as a codec's three entries: the
 // object is the state.
 template <class Work>
 uint32_t create(img_stream, uintptr_t* state) {

@@ -24,8 +24,9 @@ struct img_resample_plan {
     whole = size / target;
     fraction = size % target;
     threshold = target / 2;
-    if (size < target)
+    if (size < target) {  // at least one is read
       repeated = std::min(target / (std::uint64_t{2} * size) + 1, std::uint64_t{target} - 1);
+    }
   }
 
   std::uint32_t size;  // after the halvings

@@ -79,33 +79,34 @@ std::size_t read(void* state, void* buffer, std::size_t count) {
   return done;
 }
 
+// How far the source lies ahead of the reader.
+std::uint64_t ahead(const State& s) { return s.pushBack.size() + s.available; }
+
 int skip(void* state, std::uint64_t count) {
   State& s = stateOf(state);
-  const std::uint64_t held = s.pushBack.size() + s.available;
-  if (count > held) {
-    std::uint64_t beyond = count - held;
-    if (beyond > s.remaining) return fail(EINVAL);
-    if (s.skipHook) {
-      if (beyond > INT64_MAX || s.skipHook(s.handle, beyond, SEEK_CUR) < 0) return -1;
-      s.consumed += beyond;
-      if (s.remaining != unknownLength) s.remaining -= beyond;
-      beyond = 0;
-    }
-    s.pushBack.clear();
-    s.position = s.available = 0;
-    while (beyond) {
-      if (!refill(s)) return -1;
-      const std::size_t dropped = std::min<std::uint64_t>(beyond, s.available);
-      s.position += dropped;
-      s.available -= dropped;
-      beyond -= dropped;
-    }
+  if (count <= ahead(s)) {
+    const std::size_t pushedBack = std::min<std::uint64_t>(count, s.pushBack.size());
+    s.pushBack.erase(s.pushBack.begin(), s.pushBack.begin() + pushedBack);
+    s.position += count - pushedBack;
+    s.available -= count - pushedBack;
     return 0;
   }
-  const std::size_t pushedBack = std::min<std::uint64_t>(count, s.pushBack.size());
-  s.pushBack.erase(s.pushBack.begin(), s.pushBack.begin() + pushedBack);
-  s.position += count - pushedBack;
-  s.available -= count - pushedBack;
+  std::uint64_t beyond = count - ahead(s);
+  if (beyond > s.remaining) return fail(EINVAL);
+  if (s.skipHook) {
+    if (beyond > INT64_MAX || s.skipHook(s.handle, beyond, SEEK_CUR) < 0) return -1;
+    s.consumed += beyond;
+    if (s.remaining != unknownLength) s.remaining -= beyond;
+    beyond = 0;
+  }
+  s.pushBack.clear();
+  s.position = s.available = 0;
+  while (beyond) {
+    if (!refill(s)) return -1;
+    s.position = std::min<std::uint64_t>(beyond, s.available);
+    s.available -= s.position;
+    beyond -= s.position;
+  }
   return 0;
 }
 
@@ -117,8 +118,6 @@ bool stepBack(State& s, std::uint64_t count) {
   return true;
 }
 
-// How far the source lies ahead of the reader.
-std::uint64_t ahead(const State& s) { return s.pushBack.size() + s.available; }
 bool wasRead(const State& s, std::uint64_t count) { return count <= s.consumed - ahead(s); }
 
 int movedBack(State& s, std::uint64_t count) {
