@@ -286,6 +286,15 @@ Conversation::ParticipantRef Conversation::addParticipant(
   return {list, static_cast<int>(list->size()) - 1};
 }
 
+void Conversation::reloadMessageCount() {
+  Query row(*db_,
+            "select MessageCount, MessageOrdinal from Conversations where ConversationId = @id");
+  if (!row.bind("@id", id).next()) {
+    throw not_found("Conversation not found by id=" + std::to_string(id));
+  }
+  row >> messageCount >> messageOrdinal;
+}
+
 void Conversation::makeConference() {
   if (has(Conference) || has(Private) || channelId) return;
   flags |= Conference;

@@ -134,6 +134,10 @@ class Conversation {
   ParticipantRef addParticipant(const User& user,
                                 std::optional<Participant::State::type> state = std::nullopt);
 
+  // Count and last ordinal of the messages: another record of this conversation may have added
+  // some.
+  void reloadMessageCount();
+
   void makeConference();
   void setSubject(const std::string& subject, bool dirty);
   void clearRestricted();

@@ -43,7 +43,7 @@ class TextMessage {
     std::optional<std::int32_t> externalId = {};
     std::uint32_t packetId = 0;  // under which it is sent to its recipients
     std::optional<std::int64_t> timestamp = {};
-    std::optional<std::int64_t> ttl = {};  // seconds to live
+    std::optional<std::int32_t> ttl = {};  // seconds to live
     std::optional<std::int64_t> expiryTimestamp = {};
     std::optional<State::type> state = {};  // else Delivered when inbound, and Sending
     std::optional<yul::yul_im::ConfLeaveReason::type> confUserLeftReason = {};

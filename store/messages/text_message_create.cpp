@@ -98,6 +98,7 @@ TextMessage::TextMessage(MasterDb& db, Conversation& conversation, const Partici
   prv_takeFields(fields);
 
   yul::db::Transaction transaction(db.database(), true);
+  conversation.reloadMessageCount();
   ordinal = conversation.messageOrdinal + 1;
   const auto limit = db.config().maxMessages;
   if (conversation.messageCount >= limit) {
@@ -203,6 +204,7 @@ void TextMessage::removeOlderMessages(MasterDb& db, Conversation& conversation,
         "to");
   }
   yul::db::Transaction transaction(db.database(), true);
+  conversation.reloadMessageCount();
   const auto removed = prv_removeOldest(db, limit);
   if (!removed) return transaction.commit();
   auto count = Conversation::MessageCountChange::remove(conversation, removed);

@@ -367,6 +367,63 @@ TEST_F(Messages, AFullChatLosesItsOldest) {
   EXPECT_EQ(db.value("select MessageOrdinal from Conversations"), "5");
 }
 
+TEST_F(Messages, FollowEachOtherWhoeverAddsThem) {
+  auto other = Conversation::loadByUri(db, chat->uri);
+  add(1);
+  EXPECT_EQ(TextMessage(db, other, member(1), Type::Shred, {}).ordinal, 2u);
+  EXPECT_EQ(add(1).ordinal, 3u);
+  EXPECT_EQ(chat->messageCount, 3u);
+}
+
+TEST_F(Messages, AreListedByWhatTheyShow) {
+  db.run(
+      "insert into FileTransfers (FileTransferId, GroupId, ConversationId, RemotePin, UserId,"
+      " Incoming, State, ContentType, Description) values (1, 1, 1, '', 1, 1, 0, '', ''),"
+      " (2, 1, 1, '', 1, 1, 0, '', ''), (3, null, 1, '', 1, 1, 0, '', '');"
+      "insert into PictureTransfers (PictureTransferId, GroupId, SmallFileTransferId)"
+      " values (1, 1, 1), (2, 1, 2), (3, null, 3);"
+      "insert into TextMessageContext values (1, 13, '{}'), (2, 13, '{}'), (3, 13, '{}'),"
+      " (4, 7, '{}');");
+  const auto show = [&](std::int64_t user, Type::type type, std::int64_t id) {
+    return TextMessage(db, *chat, member(user), type,
+                       {.content = "", .foreignId = id, .externalId = ++lastExternalId});
+  };
+  show(1, Type::FileTransfer, 1), show(1, Type::PictureTransfer, 1);
+  show(1, Type::PictureTransfer, 2), show(1, Type::PictureTransfer, 3);
+  show(1, Type::TextWithContext, 1), show(1, Type::TextWithContext, 2);
+  show(2, Type::TextWithContext, 3), show(0, Type::TextWithContext, 4);
+
+  const JsonReader all(R"({"conv":"c"})"), typed(R"({"conv":"c","type":"FileTransfer"})"),
+      unknown(R"({"conv":"c","type":"Nothing"})"), injected(R"({"conv":"c' or '1'='1"})");
+  std::vector<TextMessage> messages;
+  const auto ids = [&](bool loaded) {
+    std::vector<std::int64_t> ids;
+    for (const auto& message : std::exchange(messages, {})) ids.push_back(message.id);
+    return loaded ? ids : std::vector<std::int64_t>{-1};
+  };
+  const auto matching = [&](const JsonReader& criteria) {
+    return ids(TextMessage::loadMatching({.db = db, .criteria = &criteria}, messages));
+  };
+  const auto context = TextMessage::ContextType::Quote;
+  EXPECT_THAT(matching(all), ElementsAre(1, 2, 3, 4, 5, 6, 7, 8));
+  EXPECT_THAT(matching(typed), ElementsAre(1));
+  EXPECT_THAT(matching(injected), IsEmpty());
+  EXPECT_THROW(matching(unknown), yul::json::parser::exception);
+  EXPECT_EQ(ids(TextMessage::loadAll({.db = db, .id = chat->uri.text()}, messages)).size(), 8u);
+  EXPECT_THAT(ids(TextMessage::loadAll({.db = db, .id = "c"}, messages)), ElementsAre(-1));
+  EXPECT_THAT(ids(TextMessage::loadByFileTransfer(db, messages, 2)), ElementsAre(1));
+  EXPECT_THAT(ids(TextMessage::loadByPictureTransfer(db, messages, 2)), ElementsAre(2, 3));
+  EXPECT_THAT(ids(TextMessage::loadByPictureTransfer(db, messages, 1, 2)), ElementsAre(3));
+  EXPECT_THAT(ids(TextMessage::loadByPictureTransfer(db, messages, 3)), ElementsAre(4));
+  EXPECT_THAT(ids(TextMessage::loadByContextType(db, chat->id, true, context, messages)),
+              ElementsAre(5, 6, 7));
+  EXPECT_THAT(ids(TextMessage::loadNewestByContextType(db, chat->uri, context, messages)),
+              ElementsAre(6, 7));
+  EXPECT_TRUE(TextMessage::isFileTransferReferenced(db, 2));
+  EXPECT_FALSE(TextMessage::isFileTransferReferenced(db, 3));
+  EXPECT_TRUE(TextMessage::isPictureTransferReferenced(db, 2));
+}
+
 TEST_F(Messages, AreFoundByWhatPeersKnow) {
   auto ann = User(db, 1), bob = User(db, 2);
   Conversation direct(db, ann, ConversationUri("direct"), nullptr);
