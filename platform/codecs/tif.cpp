@@ -32,7 +32,8 @@ class Decoder {
 
     // Made where the picture is to be, when that is in memory without gaps.
     const uint64_t pixels = uint64_t{width} * height;
-    const bool isInPlace = !(header.flags & img_uses_rows) && header.stride == intptr_t{4} * width;
+    const bool isInPlace =
+        !(header.flags & img_uses_rows) && uint64_t(header.stride) == uint64_t{4} * width;
     codecs::Bytes buffer = isInPlace ? nullptr : codecs::allocate(4 * pixels);
     if (!isInPlace && !buffer) return img_no_memory;
     uint8_t* const all = isInPlace ? static_cast<uint8_t*>(header.pixels) : buffer.get();

@@ -55,7 +55,7 @@ struct Judge {
       isGoodAsItIs = true;
       return count;
     }
-    const auto chosen = std::find_if_not(formats, formats + count, isIndexed) - formats;
+    const std::uint32_t chosen = std::find_if_not(formats, formats + count, isIndexed) - formats;
     if (chosen == count) {  // the library makes colours of the indexes
       image.format = img_bgr24;
       image.flags |= img_has_format;
