@@ -9,6 +9,7 @@
 #include "runtime/db/executor.h"
 #include "runtime/db/function.h"
 #include "runtime/db/replacement.h"
+#include "runtime/guarded.h"
 #include "runtime/log/log.h"
 #include "runtime/os/scoped_timer.h"
 #include "runtime/text/base64.h"
@@ -331,11 +332,7 @@ void Database::prv_rollback() {
 // nor the rollback's.
 void Database::prv_complete(bool committed) {
   for (const auto& callback : std::exchange(completionCallbacks_, {})) {
-    try {
-      callback(committed);
-    } catch (const std::exception& e) {
-      YUL_LOG(2) << *this << ": Error in transaction complete function: " << e.what();
-    }
+    guarded(*this, [&] { callback(committed); });
   }
 }
 

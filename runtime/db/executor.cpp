@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <cassert>
+#include <cstring>
 
 #include "runtime/db/database.h"
 #include "runtime/db/errors.h"
@@ -63,10 +64,14 @@ Executor::~Executor() {
 
 template <typename Call>
 Executor& Executor::prv_bind(const char* name, const Value& value, Call call) {
-  const int index = statement_.parameterIndex(name, boundCount_++);
+  auto& parameters = statement_.parameters_;
+  const std::size_t next = boundCount_++;  // most callers bind them in their order
+  const bool inOrder =
+      next < parameters.size() && std::strcmp(parameters[next].name.c_str(), name) == 0;
+  const int index = inOrder ? static_cast<int>(next) + 1 : statement_.parameterIndex(name);
   if (log::passes(7)) value.logBinding(name, index);
 
-  bool& bound = statement_.parameters_[index - 1].bound;
+  bool& bound = parameters[index - 1].bound;
   if (bound) {
     value.logError(name, index,
                    value.is("null") ? "value already bound." : "reason: value already bound.");

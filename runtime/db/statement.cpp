@@ -2,8 +2,6 @@
 
 #include <sqlite3.h>
 
-#include <cstring>
-
 #include "runtime/db/database.h"
 #include "runtime/db/errors.h"
 #include "runtime/log/log.h"
@@ -48,13 +46,9 @@ Statement::Statement(Database& database, const char* sql) : database_(database) 
   }
 }
 
-int Statement::parameterIndex(const char* name, std::size_t guess) const {
-  const auto matches = [&](std::size_t i) {
-    return std::strcmp(parameters_[i].name.c_str(), name) == 0;
-  };
-  if (guess < parameters_.size() && matches(guess)) return static_cast<int>(guess) + 1;
+int Statement::parameterIndex(const char* name) const {
   for (std::size_t i = 0; i < parameters_.size(); ++i) {
-    if (matches(i)) return static_cast<int>(i) + 1;
+    if (parameters_[i].name == name) return static_cast<int>(i) + 1;
   }
   YUL_LOG(2) << "yul::db::Statement: Unknown parameter \"" << name << '"';
   throw db_name_error(name);

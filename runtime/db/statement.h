@@ -20,9 +20,7 @@ class Statement {
   Statement(const Statement&) = delete;
   Statement& operator=(const Statement&) = delete;
 
-  // From 1; throws db_name_error. Most callers bind the parameters in their order, so a guess that
-  // counts from 0 saves the search.
-  int parameterIndex(const char* name, std::size_t guess = 0) const;
+  int parameterIndex(const char* name) const;  // from 1; throws db_name_error
   const char* sql() const;
 
  private:
