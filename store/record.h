@@ -63,7 +63,7 @@ struct ListRequest {
   std::optional<std::string> id = {};  // of the list, where a type has several
   std::string source = {};
   std::optional<std::string> cookie = {};
-  const JsonReader* criteria = nullptr;
+  const JsonReader* criteria = nullptr;  // of a request for matching elements
 };
 
 // Since the epoch, in seconds.

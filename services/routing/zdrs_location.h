@@ -2,9 +2,9 @@
 
 #include <cstdint>
 #include <optional>
-#include <stdexcept>
 #include <string>
 
+#include "host/init_error.h"
 #include "protocol/enumeration.h"
 
 namespace yul::json::parser {
@@ -13,7 +13,7 @@ class Object;
 
 namespace kmx::core {
 
-struct invalid_location : virtual std::runtime_error {
+struct invalid_location : virtual exception {
   explicit invalid_location(const std::string& text)
       : std::runtime_error("kmx::core::invalid_location: " + text) {}
 };

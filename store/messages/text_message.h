@@ -78,8 +78,8 @@ class TextMessage {
                                              const std::string& conversationExternalId,
                                              const User& sender);
 
-  // Lists, in the order of the messages' ids. They answer false after a database error, with what
-  // the vector held before.
+  // Lists, in the order of the messages' ids. They append, but loadAll and loadNewestByContextType
+  // empty the vector first, and answer false after a database error.
   static bool loadAll(const ListRequest& request, std::vector<TextMessage>& messages);
   static bool loadMatching(const ListRequest& request, std::vector<TextMessage>& messages);
   // Those of the user's own that a recipient in the state still waits for.

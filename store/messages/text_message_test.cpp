@@ -622,6 +622,18 @@ TEST_F(Growth, DependsOnWhatIsShown) {
          RecipientState::markReadForPin(db, stats, a, sent + 1, updates);
          EXPECT_EQ(std::exchange(updates, {}).size(), 2u);
        }},
+      {"look up",
+       [&] {
+         const User ann(db, 1);
+         EXPECT_TRUE(TextMessage::exists(db, lastExternalId - 3, chat->id, member(1).id));
+         TextMessage::loadInboundByExternalId(db, lastExternalId - 3, chat->externalId, ann);
+         TextMessage::loadOutboundByExternalId(db, lastExternalId, &ann, chat->externalId);
+         TextMessage::loadOutboundByExternalId(db, lastExternalId, nullptr, std::nullopt);
+         EXPECT_THROW(TextMessage::loadByUserKeyExchangeId(db, 1), not_found);
+         EXPECT_TRUE(TextMessage::loadByFileTransfer(db, messages, 1));
+         EXPECT_TRUE(TextMessage::loadByPictureTransfer(db, messages, 1));
+         EXPECT_FALSE(TextMessage::isPictureTransferReferenced(db, 1));
+       }},
       {"resend", [&] { EXPECT_TRUE(TextMessage::loadForResend(db, State::Pending, messages)); }},
   };
   expectSameEffort(uses);
