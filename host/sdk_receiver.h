@@ -6,6 +6,9 @@
 #include <string>
 #include <vector>
 
+namespace yul::hvx {
+struct Endpoint;
+}
 namespace yul::pin {
 class Pin;
 }
@@ -27,6 +30,8 @@ struct ContactWithPin;
 
 namespace kmx::core {
 
+struct EnvelopeIn;
+
 // The applications on the handset that use this client through an SDK, where a platform has one.
 // The base stands for a platform without.
 class SdkReceiver {
@@ -35,13 +40,26 @@ class SdkReceiver {
   using Pin = yul::pin::Pin;
 
   // Messages that contacts' applications and the server send.
-  virtual void receive(const yul::yul_im::PlatformNotification&, const ContactWithPin&) {}
-  virtual void receive(const yul::yul_im::ConnectionManageBlob&, const ContactWithPin&) {}
-  virtual void receive(const yul::yul_im::PlatformRegistrationResponse&) {}
-  virtual void receive(const yul::yul_im::AppBoxItemIconRequest&, const Pin&) {}
-  virtual void receive(const yul::yul_im::AppBoxItemIconResponse&, const Pin&) {}
-  virtual void receive(const yul::yul_im::AppBoxUpdateRequest&, const Pin&) {}
-  virtual void receive(const yul::yul_im::AppBoxUpdateResponse&, const ContactWithPin&) {}
+  virtual void receivePlatformNotification(const EnvelopeIn&,
+                                           const yul::yul_im::PlatformNotification&,
+                                           const ContactWithPin&) {}
+  virtual void receiveConnectionManageBlob(const EnvelopeIn&,
+                                           const yul::yul_im::ConnectionManageBlob&,
+                                           const ContactWithPin&) {}
+  virtual void receivePlatformRegistrationResponse(const EnvelopeIn&,
+                                                   const yul::yul_im::PlatformRegistrationResponse&,
+                                                   const yul::hvx::Endpoint&) {}
+  virtual void receiveAppBoxItemIconRequest(const EnvelopeIn&,
+                                            const yul::yul_im::AppBoxItemIconRequest&, const Pin&) {
+  }
+  virtual void receiveAppBoxItemIconResponse(const EnvelopeIn&,
+                                             const yul::yul_im::AppBoxItemIconResponse&,
+                                             const Pin&) {}
+  virtual void receiveAppBoxUpdateRequest(const EnvelopeIn&,
+                                          const yul::yul_im::AppBoxUpdateRequest&, const Pin&) {}
+  virtual void receiveAppBoxUpdateResponse(const EnvelopeIn&,
+                                           const yul::yul_im::AppBoxUpdateResponse&,
+                                           const ContactWithPin&) {}
   virtual void receive(const yul::yul_im::AppIconRequest&, const Pin&) {}
   virtual void receive(const yul::yul_im::AppIconResponse&, const Pin&) {}
 

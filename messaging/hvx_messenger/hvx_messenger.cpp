@@ -4,10 +4,12 @@
 #include "messaging/hvx_messenger/contact_keys.h"
 #include "messaging/hvx_messenger/contact_list.h"
 #include "messaging/hvx_messenger/contact_news.h"
+#include "messaging/hvx_messenger/inbound.h"
 #include "messaging/hvx_messenger/key_negotiation.h"
 #include "messaging/hvx_messenger/profile_broadcast.h"
 #include "messaging/hvx_messenger/server_requests.h"
 #include "messaging/hvx_messenger/service_state.h"
+#include "protocol/packet.h"
 #include "runtime/unbuilt.h"
 
 namespace kmx::core {
@@ -26,13 +28,28 @@ HvxMessenger::HvxMessenger(Neighbours neighbours, Options options)
 
 HvxMessenger::~HvxMessenger() = default;
 
-yul::hvx::DeliveryResult::type HvxMessenger::receive(const yul::hvx::MessageIn&) {
-  yul::unbuilt("kmx::core::HvxMessenger::receive");
-}
-
-void HvxMessenger::dispatch(const EnvelopeIn&, const std::uint8_t*&, const std::uint8_t*,
-                            const yul::hvx::Endpoint&) {
-  yul::unbuilt("kmx::core::HvxMessenger::dispatch");
+yul::hvx::DeliveryResult::type HvxMessenger::receive(const yul::hvx::MessageIn& packet) {
+  using Result = yul::hvx::DeliveryResult;
+  try {
+    const yul::yul_im::Deserializer content(packet.data);
+    const EnvelopeIn envelope{
+        .timestamp = packet.timestamp ? packet.timestamp : static_cast<std::uint32_t>(data::now()),
+        .packetInfo = content.info.get()};
+    for (const auto* pos = content.begin; pos < content.end;) {
+      if (content.end - pos < 2) {
+        YUL_LOG(4) << *this << ": Ignoring message because TLE is too short in " << packet;
+        return Result::NotDelivered;
+      }
+      dispatch(envelope, pos, content.end, packet.from);
+    }
+    return Result::Delivered;
+  } catch (const hvx::not_delivered& error) {
+    YUL_LOG(4) << *this << ": Refusing delivery of YUL_IM " << packet << ": " << error.what();
+  } catch (const yul::yul_im::invalid_message& error) {
+    YUL_LOG(4) << *this << ": Received invalid YUL_IM " << packet << " size=" << packet.data.size()
+               << ": " << error.what();
+  }
+  return Result::NotDelivered;
 }
 
 void HvxMessenger::onYulImDeliveryInfo(const yul::hvx::DeliveryInfo&) {

@@ -1,0 +1,311 @@
+#include <array>
+
+#include "channels/messenger/channel_chats.h"
+#include "channels/messenger/channel_invitations.h"
+#include "groups/groups.h"
+#include "host/sdk_receiver.h"
+#include "messaging/client_status/client_status_manager.h"
+#include "messaging/conversations/chat_details.h"
+#include "messaging/conversations/conferences.h"
+#include "messaging/conversations/ephemeral_messages.h"
+#include "messaging/conversations/message_recall.h"
+#include "messaging/conversations/private_chats.h"
+#include "messaging/conversations/receipts.h"
+#include "messaging/conversations/receiving.h"
+#include "messaging/conversations/shared_ads.h"
+#include "messaging/hvx_messenger/account_setup.h"
+#include "messaging/hvx_messenger/contact_keys.h"
+#include "messaging/hvx_messenger/contact_list.h"
+#include "messaging/hvx_messenger/contact_news.h"
+#include "messaging/hvx_messenger/inbound.h"
+#include "messaging/hvx_messenger/profile_broadcast.h"
+#include "messaging/hvx_messenger/service_state.h"
+#include "messaging/invitations/invitation_manager.h"
+#include "protocol/app_box.h"
+#include "protocol/channel_messages.h"
+#include "protocol/chat_messages.h"
+#include "protocol/conference_messages.h"
+#include "protocol/contact_list.h"
+#include "protocol/contact_messages.h"
+#include "protocol/device_switch.h"
+#include "protocol/file_transfer.h"
+#include "protocol/key_exchange.h"
+#include "protocol/notifications.h"
+#include "protocol/platform_control.h"
+#include "protocol/platform_registration.h"
+#include "protocol/protected_message.h"
+#include "protocol/registration.h"
+#include "protocol/shared_group.h"
+#include "protocol/text_message.h"
+#include "security/crypto_error.h"
+#include "security/kp_crypto.h"
+#include "security/protection/key_exchanges.h"
+#include "security/protection/pending_messages.h"
+#include "security/protection/protected_messages.h"
+#include "store/profile/profile.h"
+#include "transfer/incoming_transfers.h"
+
+namespace kmx::core {
+namespace {
+
+using namespace yul::yul_im;
+using Type = Message::type;
+using Core = Inbound::Core;
+using Self = HvxMessenger;
+
+// Receivers.
+auto& receipts(const Core& core, Self&) { return *core.conversations.receipts; }
+auto& conferences(const Core& core, Self&) { return *core.conversations.conferences; }
+auto& privateChats(const Core& core, Self&) { return *core.conversations.privateChats; }
+auto& recall(const Core& core, Self&) { return *core.conversations.recall; }
+auto& ephemeral(const Core& core, Self&) { return *core.conversations.ephemeral; }
+auto& sharedAds(const Core& core, Self&) { return *core.conversations.sharedAds; }
+auto& transfers(const Core& core, Self&) { return *core.transfers.incoming; }
+auto& keyExchanges(const Core& core, Self&) { return *core.protection.keyExchanges; }
+auto& protection(const Core& core, Self&) { return *core.protection.messages; }
+auto& pending(const Core& core, Self&) { return *core.protection.pending; }
+auto& channelChats(const Core& core, Self&) { return *core.channels.chats; }
+auto& channelInvitations(const Core& core, Self&) { return *core.channels.invitations; }
+auto& invitations(const Core& core, Self&) { return core.invitations; }
+auto& clientStatus(const Core& core, Self&) { return core.clientStatus; }
+auto& sdk(const Core& core, Self&) { return core.sdk; }
+auto& setup(const Core&, Self& self) { return *self.setup; }
+auto& serviceState(const Core&, Self& self) { return *self.serviceState; }
+auto& contactList(const Core&, Self& self) { return *self.contactList; }
+auto& contactKeys(const Core&, Self& self) { return *self.contactKeys; }
+auto& contactNews(const Core&, Self& self) { return *self.contactNews; }
+auto& profileBroadcast(const Core&, Self& self) { return *self.profileBroadcast; }
+
+// Messages that go one of two ways, or on.
+struct Fork {
+  const Core& core;
+  void receiveTextMessage(const EnvelopeIn& envelope, const TextMessage& message,
+                          const data::Pin& from) {
+    if (message.externalChannelId) {
+      core.channels.chats->receiveTextMessage(envelope, message, from);
+    } else {
+      core.conversations.receiving->receiveTextMessage(envelope, message, from);
+    }
+  }
+  void receiveConversationStatus(const EnvelopeIn& envelope, const ConversationStatus& message,
+                                 const data::Pin& from) {
+    if (message.channelId) {
+      core.channels.chats->receiveConversationStatus(envelope, message, from);
+    } else {
+      core.conversations.details->receiveConversationStatus(envelope, message, from);
+    }
+  }
+};
+Fork channelOrChat(const Core& core, Self&) { return {core}; }
+
+void receiveEphemeralMessage(const Inbound& in);
+void receiveSubMessage(const Inbound& in);
+void receiveDeleteContactBlob(const Inbound& in);
+void passToGroups(const Inbound& in);
+void passFromServerToGroups(const Inbound& in);
+void passPinToGroups(const Inbound& in);
+
+// Every message that may come over the relay, and who takes it. The receiver's signature says who
+// may send it: any user (a Pin, or a UserWithPin where a record is needed), a contact
+// (ContactWithPin) or a server (an Endpoint).
+constexpr Route routes[] = {
+    // Chats.
+    route<channelOrChat, &Fork::receiveTextMessage>(),
+    route<receipts, &Receipts::receiveReadReceipt>(),
+    route<receipts, &Receipts::receiveReadReceipt2>(),
+    route<privateChats, &PrivateChats::receivePrivateChatControl>(),
+    route<conferences, &Conferences::receiveConfInvite>(),
+    route<conferences, &Conferences::receiveConfJoin>(),
+    route<conferences, &Conferences::receiveConfLeave>(),
+    route<conferences, &Conferences::receiveConfAck>(),
+    route<conferences, &Conferences::receiveConfAllowInvite>(),
+    route<conferences, &Conferences::receiveConfAllowInviteResponse>(),
+    route<recall, &MessageRecall::receiveMessageRecallRequest>(),
+    route<recall, &MessageRecall::receiveMessageRecallResponse>(),
+    route<channelOrChat, &Fork::receiveConversationStatus>(),
+    route<ephemeral, &EphemeralMessages::receiveEphemeralMessageUpdate>(),
+    route<sharedAds, &SharedAds::receiveSharedAdBlob>(),
+    route<transfers, &IncomingTransfers::receiveFileTransferBlob>(),
+    {Type::EphemeralMessage, receiveEphemeralMessage},
+
+    // Their protection.
+    route<keyExchanges, &KeyExchanges::receiveProtectionKeyExchange1>(),
+    route<keyExchanges, &KeyExchanges::receiveProtectionKeyExchange2>(),
+    route<keyExchanges, &KeyExchanges::receiveProtectionKeyExchange3>(),
+    route<keyExchanges, &KeyExchanges::receiveProtectionKeyExchange4>(),
+    route<keyExchanges, &KeyExchanges::receiveProtectionKeyExchangeFailure>(),
+    route<protection, &ProtectedMessages::receiveProtectedMessage>(),
+    route<pending, &PendingMessages::receiveProtectedMessageRejected>(),
+
+    // Contacts.
+    route<invitations, &InvitationManager::receiveInviteAcceptedDataBlob>(),
+    route<contactNews, &ContactNews::receiveNotificationDataBlob>(),
+    route<contactNews, &ContactNews::receiveChangeInfoBlob>(),
+    route<contactNews, &ContactNews::receiveLike>(),
+    route<contactNews, &ContactNews::receiveDisplayImageUpdate, From::EveryServer>(),
+    route<profileBroadcast, &ProfileBroadcast::receiveServiceRequest>(),
+    route<contactKeys, &ContactKeys::receiveContactKeyExchange>(),
+    route<contactKeys, &ContactKeys::receiveContactVerification>(),
+    route<contactKeys, &ContactKeys::receiveRegistrationInfo>(),
+    {Type::DeleteContactBlob, receiveDeleteContactBlob},
+    route<contactList, &ContactList::receiveContactListUpdate>(),
+    answer<Type::ContactListUpdate, contactList, &ContactList::receiveContactListUpdateResponse>(),
+
+    // The account.
+    route<setup, &AccountSetup::receiveRegistrationResponse>(),
+    answer<Type::QaidAuthenticationRequest, setup,
+           &AccountSetup::receiveQaidAuthenticationResponse>(),
+    answer<Type::EmailAuthenticationRequest, setup,
+           &AccountSetup::receiveEmailAuthenticationResponse>(),
+    answer<Type::UserProfileRequest, setup, &AccountSetup::receiveUserProfileResponse>(),
+    answer<Type::DeviceSwitch, serviceState, &ServiceState::receiveDeviceSwitchResponse>(),
+    route<serviceState, &ServiceState::receiveDeviceSwitchConfirm>(),
+    route<serviceState, &ServiceState::receiveDeviceSwitched, From::EveryServer>(),
+    route<serviceState, &ServiceState::receiveReRegistrationRequest>(),
+    route<clientStatus, &ClientStatusManager::receivePlatformControlRequest>(),
+    route<clientStatus, &ClientStatusManager::receivePlatformControlMultiRequest>(),
+
+    // Channels.
+    route<channelInvitations, &channels::ChannelInvitations::receiveChannelInvitation>(),
+    route<channelInvitations, &channels::ChannelInvitations::receiveChannelInvitationAccepted>(),
+    route<channelChats, &channels::ChannelChats::receiveChannelAddressUpdate, From::EveryServer>(),
+
+    // Groups, which read for themselves.
+    {Type::SharedGroupAccessResponse, passFromServerToGroups},
+    {Type::SharedGroupUpdateResponse, passFromServerToGroups},
+    {Type::SharedGroupMembershipResponse, passFromServerToGroups},
+    {Type::SharedGroupRecoveryResponse, passToGroups},
+    {Type::SharedGroupRecoveryPeerHandshake, passToGroups},
+    {Type::SharedGroupPinUpdateRequest, passPinToGroups},
+
+    // Applications on the handset.
+    route<sdk, &SdkReceiver::receivePlatformNotification>(),
+    route<sdk, &SdkReceiver::receiveConnectionManageBlob>(),
+    route<sdk, &SdkReceiver::receivePlatformRegistrationResponse>(),
+    route<sdk, &SdkReceiver::receiveAppBoxItemIconRequest>(),
+    route<sdk, &SdkReceiver::receiveAppBoxItemIconResponse>(),
+    route<sdk, &SdkReceiver::receiveAppBoxUpdateRequest>(),
+    route<sdk, &SdkReceiver::receiveAppBoxUpdateResponse>(),
+    {Type::SubMessageEnvelope, receiveSubMessage},
+};
+
+constexpr auto byType = [] {
+  std::array<void (*)(const Inbound&), 256> table{};
+  for (const auto& route : routes) table[route.type] = route.take;
+  return table;
+}();
+
+// It holds another message, for the eyes of the user and for some seconds only.
+void receiveEphemeralMessage(const Inbound& in) {
+  const EphemeralMessage message(in.pos, in.end);
+  if (!in.peer(message.name())) return;
+  in.core.sender.dump(message, in.from);
+  if (!(in.core.profile->clientCapabilities & Capabilities::EphemeralMessaging)) {
+    YUL_LOG(4) << in.messenger << ": Ephemeral messaging not supported; dropping message";
+    return;
+  }
+  if (in.envelope.ephemeral) {
+    throw hvx::not_delivered(
+        "EphemeralMessage not supported as the payload of an EphemeralMessage");
+  }
+  const EnvelopeIn envelope{.timestamp = in.envelope.timestamp,
+                            .packetInfo = in.envelope.packetInfo,
+                            .isProtected = in.envelope.isProtected,
+                            .ephemeral = &message};
+  const auto* pos = reinterpret_cast<const std::uint8_t*>(message.payload.data());
+  in.messenger.dispatch(envelope, pos, pos + message.payload.size(), in.from);
+}
+
+template <class M>
+void takeSubMessage(const Inbound& in, std::string_view payload) {
+  const auto* pos = reinterpret_cast<const std::uint8_t*>(payload.data());
+  const M message(pos, pos + payload.size());
+  const auto pin = in.peer(message.name());
+  if (!pin) return;
+  in.call(message.name(), [&] { in.core.sdk.receive(message, *pin); });
+}
+
+void receiveSubMessage(const Inbound& in) {
+  const SubMessageEnvelope message(in.pos, in.end);
+  if (message.data.size() < 4) throw invalid_message("SubMessageEnvelope without a type");
+  std::uint32_t type = 0;
+  for (int i = 0; i < 4; ++i) type = type << 8 | static_cast<std::uint8_t>(message.data[i]);
+  const std::string_view payload = std::string_view(message.data).substr(4);
+  const auto subType = static_cast<SubMessageType::type>(type);
+  YUL_LOG(5) << in.messenger << ": Received YUL_IM SubMessage " << subType << " from " << in.from;
+  switch (subType) {
+    case SubMessageType::AppIconRequest:
+      return takeSubMessage<AppIconRequest>(in, payload);
+    case SubMessageType::AppIconResponse:
+      return takeSubMessage<AppIconResponse>(in, payload);
+  }
+  YUL_LOG(6) << in.messenger << ": Ignoring YUL_IM SubMessage type=" << subType;
+}
+
+// Old clients write it in a form of their own.
+void receiveDeleteContactBlob(const Inbound& in) {
+  const auto* const begin = in.pos;
+  try {
+    take<contactKeys, &ContactKeys::receiveDeleteContactBlob>(in);
+  } catch (const invalid_message&) {
+    in.pos = begin;
+    const auto frame = in.skip();
+    const auto name = nameOf(Type::DeleteContactBlob);
+    const auto pin = in.peer(name);
+    if (!pin) return;
+    in.call(name, [&] {
+      in.messenger.contactKeys->receiveLegacyDeleteContactBlob(in.envelope, frame, *pin);
+    });
+  }
+}
+
+void passToGroups(const Inbound& in) {
+  const auto name = nameOf(static_cast<Type>(*in.pos));
+  const auto frame = in.skip();
+  in.call(name, [&] { in.core.groups.handleInboundYulIm(in.from, frame); });
+}
+
+void passFromServerToGroups(const Inbound& in) {
+  if (in.isFromServer(nameOf(static_cast<Type>(*in.pos)))) {
+    passToGroups(in);
+  } else {
+    in.skip();
+  }
+}
+
+// The groups engine doesn't have the key of the PIN in it.
+void passPinToGroups(const Inbound& in) {
+  const SharedGroupPinUpdateRequest message(in.pos, in.end);
+  const auto& key = in.core.profile->keyNegoEncryptionKey;
+  if (key.empty()) {
+    YUL_LOG(4) << in.messenger << ": Dropping " << message.name() << " from " << in.from
+               << " that arrived before we have established a KEYNEGO encryption key (i.e. during "
+                  "KMX setup); kgxgroups will restore later";
+    return;
+  }
+  in.call(message.name(), [&] {
+    std::string pin, frame;
+    in.core.crypto.decryptFromBase64(key, message.encryptedNewDevicePIN, pin, true);
+    SharedGroupPinUpdateRequest(message.transactionId, message.groupId,
+                                message.memberRegistrationId, pin, message.expiryTime)
+        .write(frame);
+    in.core.groups.handleInboundYulIm(in.from, frame);
+  });
+}
+
+}  // namespace
+
+void HvxMessenger::dispatch(const EnvelopeIn& envelope, const std::uint8_t*& pos,
+                            const std::uint8_t* end, const yul::hvx::Endpoint& from) {
+  const Inbound in{core_, *this, envelope, pos, end, from};
+  const auto type = static_cast<Type>(*pos);
+  if (const auto take = byType[type]) {
+    YUL_LOG(5) << *this << ": Received YUL_IM " << type << " from " << from;
+    take(in);
+  } else {
+    YUL_LOG(5) << *this << ": Ignoring YUL_IM message type=" << type;
+    in.skip();
+  }
+}
+
+}  // namespace kmx::core
