@@ -82,8 +82,6 @@ bool succeeds(Body&& body);
 
 // Enumerations print their values' names, and read them back from a stream or a JSON text.
 using yul::yul_im::nameOf;
-using yul::yul_im::operator<<;
-using yul::yul_im::operator>>;
 
 // The id in an element's member: a decimal number in a string.
 std::int64_t idMember(const JsonReader& element, const char* key = "id");

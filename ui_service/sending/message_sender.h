@@ -26,7 +26,6 @@ struct ListMessage {
                 sparseElements, listChunk, sparseChunk);
 };
 using yul::yul_im::nameOf;
-using yul::yul_im::operator<<;
 
 // Where a message goes, and what of the request it repeats.
 struct SendArgs {

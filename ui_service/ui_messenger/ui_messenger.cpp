@@ -1,6 +1,15 @@
 #include "ui_service/ui_messenger/ui_messenger.h"
 
-#include "runtime/unbuilt.h"
+#include <filesystem>
+#include <ostream>
+
+#include "channels/messenger/channel_messenger.h"
+#include "runtime/guarded.h"
+#include "runtime/json/reader.h"
+#include "runtime/log/log.h"
+#include "runtime/text/files.h"
+#include "store/profile/profile.h"
+#include "store/profile/settings.h"
 #include "ui_service/ui_messenger/app_requests.h"
 #include "ui_service/ui_messenger/avatar_requests.h"
 #include "ui_service/ui_messenger/blocked_items.h"
@@ -13,10 +22,15 @@
 #include "ui_service/ui_messenger/message_requests.h"
 #include "ui_service/ui_messenger/profile_requests.h"
 #include "ui_service/ui_messenger/recent_updates.h"
+#include "ui_service/ui_messenger/restrictions.h"
 #include "ui_service/ui_messenger/service_requests.h"
 #include "ui_service/ui_messenger/setup_requests.h"
 
 namespace kmx::core {
+
+std::ostream& operator<<(std::ostream& out, const UiMessenger&) {
+  return out << "kmx::core::UiMessenger";
+}
 
 UiMessenger::UiMessenger(Neighbours neighbours, Options options)
     : core_(std::move(neighbours)),
@@ -34,16 +48,107 @@ UiMessenger::UiMessenger(Neighbours neighbours, Options options)
       messages(std::make_unique<MessageRequests>(*this, core_)),
       apps(std::make_unique<AppRequests>(*this, core_)),
       setup(std::make_unique<SetupRequests>(*this, core_)),
-      services(std::make_unique<ServiceRequests>(*this, core_)) {}
+      services(std::make_unique<ServiceRequests>(*this, core_)) {
+  prv_migratePingSetting();
+}
 
 UiMessenger::~UiMessenger() = default;
 
-void UiMessenger::dispatch(const std::string&, const std::string&) {
-  yul::unbuilt("kmx::core::UiMessenger::dispatch");
+// An old version kept it in a file.
+void UiMessenger::prv_migratePingSetting() {
+  const auto file = options.dataDirectory + "/pingNotificationSetting.json";
+  std::string text;
+  if (!yul::string::readFile(file, text)) return;
+  try {
+    data::PingNotificationSetting::update(core_.db, data::JsonReader(text));
+  } catch (const yul::db::db_error& error) {
+    YUL_LOG(2) << *this
+               << ": Failed to migrate the PingNotificationSetting for local user: " << error.what()
+               << "; ignoring";
+  } catch (const yul::json::parser::exception&) {
+  }
+  std::filesystem::remove(file);
 }
 
-bool UiMessenger::prv_handle(const UiRequest&) {
-  yul::unbuilt("kmx::core::UiMessenger::prv_handle");
+void UiMessenger::dispatch(const std::string& source, const std::string& text) {
+  try {
+    prv_dispatch(source, data::JsonReader(text));
+  } catch (const yul::fatal_error&) {
+    throw;
+  } catch (const yul::json::parser::exception& error) {
+    YUL_LOG(4) << *this << ": Error parsing JSON message size=" << text.size() << ": "
+               << error.what();
+  } catch (const std::exception& error) {
+    YUL_LOG(2) << *this << ": Failed to handle JSON message size=" << text.size() << ": "
+               << error.what();
+  }
+}
+
+namespace {
+
+// What the log shows of a request: its type and cookie, of globals their names.
+struct Summary {
+  explicit Summary(const UiRequest& request) : request(request) {}
+
+  friend std::ostream& operator<<(std::ostream& out, const Summary& summary) {
+    const UiRequest& request = summary.request;
+    const auto text = [&](std::string_view key) -> std::optional<std::string> {
+      const auto node = request.body.find(key);
+      if (!node || !node->isValue()) return std::nullopt;
+      const auto value = node->asValue();
+      if (value.kind() != yul::json::parser::Kind::String) return std::nullopt;
+      return value.as<std::string>();
+    };
+    out << '"' << request.name << '"';
+    const char* key = request.name == "requestAvatar" ? "userUri"
+                      : request.name == "windowState" ? "state"
+                                                      : "type";
+    auto value = text(key);
+    if (value == "global") value = globals(request.body);
+    if (value) out << ' ' << key << "=\"" << *value << '"';
+    if (const auto cookie = text("cookie")) out << " cookie=\"" << *cookie << '"';
+    return out;
+  }
+
+  static std::string globals(const data::JsonReader& body) {
+    const auto elements = body.find("elements");
+    if (!elements || !elements->isArray()) return "global";
+    std::string names;
+    for (const auto& element : elements->asArray()) {
+      if (!element.isObject()) continue;
+      const auto name = element.asObject().find("name");
+      if (!name || !name->isValue()) continue;
+      names.append(names.empty() ? "" : " ").append(name->asValue().text());
+    }
+    return "global[" + names + ']';
+  }
+
+  const UiRequest& request;
+};
+
+}  // namespace
+
+void UiMessenger::prv_dispatch(const std::string& source, const data::JsonReader& message) {
+  if (!message.size()) {
+    YUL_LOG(4) << *this << ": Received empty JSON message from=" << source;
+    return;
+  }
+  const auto& [name, value] = *message.begin();  // others don't count
+  const bool isNull = value.isValue() && value.asValue().kind() == yul::json::parser::Kind::Null;
+  const bool mayBeNull = name == "clearSystemNotifications" || name == "setupSkip";
+  const auto body = isNull && mayBeNull ? data::JsonReader("{}") : value.asObject();
+  const UiRequest request{source, name, body};
+  YUL_LOG(5) << *this << ": Received from=" << source << ": " << Summary(request);
+
+  const bool isRestricted = core_.profile.isWhitelabel();
+  if (isRestricted && isRestrictedMessage(name)) {
+    YUL_LOG(4) << *this << ": Ignoring unsupported message";
+  } else if (isRestricted && name.starts_with("requestList") &&
+             isRestrictedList(body.get("type").asString())) {
+    YUL_LOG(4) << *this << ": Ignoring unsupported list type";
+  } else if (!prv_handle(request) && !core_.channels.handleUiMessage(request)) {
+    YUL_LOG(4) << *this << ": Ignoring unknown message: " << name;
+  }
 }
 
 }  // namespace kmx::core

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <iosfwd>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -131,9 +132,9 @@ class UiMessenger {
   void dispatch(const std::string& source, const std::string& text);
 
  private:
-  struct Requests;  // the table
-
-  bool prv_handle(const UiRequest& request);
+  void prv_migratePingSetting();
+  void prv_dispatch(const std::string& source, const data::JsonReader& message);
+  bool prv_handle(const UiRequest& request);  // requests.cpp
 
   const Neighbours core_;
 
@@ -157,5 +158,7 @@ class UiMessenger {
   const std::unique_ptr<SetupRequests> setup;
   const std::unique_ptr<ServiceRequests> services;
 };
+
+std::ostream& operator<<(std::ostream& out, const UiMessenger&);
 
 }  // namespace kmx::core

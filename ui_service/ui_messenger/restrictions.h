@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string_view>
+
+namespace kmx::core {
+
+// What white-label editions of the application can't do.
+bool isRestrictedMessage(std::string_view name);
+bool isRestrictedList(std::string_view type);
+bool isRestrictedGlobal(std::string_view name);
+
+}  // namespace kmx::core
