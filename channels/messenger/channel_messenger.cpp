@@ -23,7 +23,6 @@
 #include "channels/messenger/pushes.h"
 #include "channels/messenger/resync.h"
 #include "channels/messenger/subscriptions.h"
-#include "runtime/unbuilt.h"
 
 namespace kmx::channels {
 
@@ -55,9 +54,5 @@ ChannelMessenger::ChannelMessenger(Neighbours neighbours, Options options)
       conversations(std::make_unique<ChannelConversations>(*this, core_)) {}
 
 ChannelMessenger::~ChannelMessenger() = default;
-
-bool ChannelMessenger::handleUiMessage(const core::UiRequest&) {
-  yul::unbuilt("kmx::channels::ChannelMessenger::handleUiMessage");
-}
 
 }  // namespace kmx::channels
