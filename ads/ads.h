@@ -57,7 +57,7 @@ class Ads {
     std::filesystem::path dataDirectory;
     std::uint64_t maxSizeToPatchInMemory;  // bytes, of a database
     std::string profileServiceUrl;
-    std::string productionUrl = "https://profile.invalid/";  // there, no configuration file counts
+    std::string productionUrl;  // of the profile service: there, no configuration file counts
   };
 
   Ads(Neighbours neighbours, Options options);

@@ -5,6 +5,7 @@ namespace kmx::metrics {
 // Counts traffic for platforms that want to know. The base counts nothing.
 class Counter {
  public:
+  virtual ~Counter() = default;
   virtual void messageReceived() const {}
   virtual void messageSent() const {}
   virtual void nowPlayingReceived() const {}
@@ -17,9 +18,6 @@ class Counter {
   virtual void readReceiptSent() const {}
   virtual void notificationReceived() const {}
   virtual void notificationSent() const {}
-
- protected:
-  ~Counter() = default;
 };
 
 }  // namespace kmx::metrics

@@ -9,6 +9,7 @@ namespace kmx::system {
 // shows none: on Android the application sees to that itself.
 class Notifier {
  public:
+  virtual ~Notifier() = default;
   virtual void addInvitation(std::int64_t /*id*/, const std::string& /*text*/) {}
   virtual void removeInvitation(std::int64_t /*id*/) {}
   virtual void pingReceived() {}
@@ -17,9 +18,6 @@ class Notifier {
   virtual void privateChatAnswered() {}
   virtual void setupStateChanged() {}
   virtual void clearSystemNotifications() {}
-
- protected:
-  ~Notifier() = default;
 };
 
 }  // namespace kmx::system

@@ -36,6 +36,7 @@ struct EnvelopeIn;
 // The base stands for a platform without.
 class SdkReceiver {
  public:
+  virtual ~SdkReceiver() = default;
   using ContactWithPin = data::ContactWithPin;
   using Pin = yul::pin::Pin;
 
@@ -91,9 +92,6 @@ class SdkReceiver {
                                  const std::function<void(bool launched)>&) {
     return false;
   }
-
- protected:
-  ~SdkReceiver() = default;
 };
 
 }  // namespace kmx::core

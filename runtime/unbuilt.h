@@ -2,6 +2,9 @@
 
 #include <stdexcept>
 #include <string>
+#include <utility>
+
+#include "runtime/log/log.h"
 
 namespace yul {
 
@@ -13,6 +16,16 @@ struct unbuilt_error : std::logic_error {
 // follows the name is members that only unwritten functions use.
 [[noreturn]] inline void unbuilt(const char* name, const auto&...) {
   throw unbuilt_error(std::string("not built yet: ") + name);
+}
+
+// Makes a call for which functions may be missing; then it is left out, with a line in the log.
+template <typename Call>
+void whenBuilt(Call&& call) {
+  try {
+    std::forward<Call>(call)();
+  } catch (const unbuilt_error& error) {
+    YUL_LOG(3) << "[STARTUP] Left out: " << error.what();
+  }
 }
 
 }  // namespace yul

@@ -12,7 +12,7 @@
 
 namespace yul::http {
 class Multi;
-class Response;
+struct Response;
 class Share;
 }  // namespace yul::http
 namespace kmx::data {

@@ -3,7 +3,7 @@
 #include "channels/messenger/channel_messenger.h"
 
 namespace yul::http {
-class Response;
+struct Response;
 }
 
 namespace kmx::channels {

@@ -6,7 +6,7 @@
 #include "channels/messenger/channel_messenger.h"
 
 namespace yul::http {
-class Response;
+struct Response;
 }
 
 namespace kmx::channels {

@@ -4,7 +4,7 @@
 #include "store/profile/states.h"
 
 namespace yul::http {
-class Response;
+struct Response;
 }
 
 namespace kmx::channels {

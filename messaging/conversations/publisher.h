@@ -8,7 +8,6 @@
 
 namespace kmx::data {
 class TextMessage;
-struct MessageStateUpdate;
 }  // namespace kmx::data
 
 namespace kmx::core {

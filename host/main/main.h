@@ -1,0 +1,150 @@
+#pragma once
+
+#include <filesystem>
+#include <iosfwd>
+#include <memory>
+#include <string>
+
+#include "ads/ads.h"
+#include "channels/age/age_manager.h"
+#include "channels/client/channels_client.h"
+#include "channels/location/location_reporter.h"
+#include "channels/messenger/channel_messenger.h"
+#include "groups/groups.h"
+#include "host/analytics/ztl_emitter.h"
+#include "host/core_config.h"
+#include "host/main/db_setup.h"
+#include "host/platform_publisher.h"
+#include "host/stats.h"
+#include "host/transport.h"
+#include "host/ui_communicator.h"
+#include "host/ui_message_router.h"
+#include "messaging/client_status/client_status_manager.h"
+#include "messaging/cmime/cmime_messenger.h"
+#include "messaging/conversations/conversation_manager.h"
+#include "messaging/hvx_messenger/hvx_messenger.h"
+#include "messaging/internal/internal_messenger.h"
+#include "messaging/invitations/invitation_manager.h"
+#include "messaging/push/push_messenger.h"
+#include "messaging/relay/yul_im_sender.h"
+#include "messaging/system_messages/system_message_receiver.h"
+#include "messaging/updaters/media_updater.h"
+#include "messaging/updaters/updaters.h"
+#include "runtime/db/sqlite3.h"
+#include "runtime/http/curl.h"
+#include "runtime/http/multi.h"
+#include "security/kp_crypto.h"
+#include "security/protection/protection_manager.h"
+#include "services/backup/backup_manager.h"
+#include "services/goods/virtual_goods_manager.h"
+#include "services/identity/qaid_client.h"
+#include "services/identity/token_manager.h"
+#include "services/partner_apps/partner_app_manager.h"
+#include "services/policy/intersect_messenger.h"
+#include "services/profile_service/bus_client.h"
+#include "services/routing/zdrs_client.h"
+#include "services/upgrade/version_upgrade_monitor.h"
+#include "services/vanity_pins/vanity_pin_manager.h"
+#include "transfer/avatars/avatar_manager.h"
+#include "transfer/file_transfer_manager.h"
+#include "transfer/images/image_processor.h"
+#include "ui_service/search/search_provider.h"
+#include "ui_service/sending/message_sender.h"
+#include "ui_service/ui_messenger/ui_messenger.h"
+#include "ui_service/users/user_manager.h"
+
+namespace kmx::marlow {
+
+class ComponentOptions;
+
+// The core: everything that lives as long as it runs. The start-up makes one, on the loop's thread,
+// before the loop runs, and it goes after the loop has stopped.
+//
+// Every component is given references to the others that it calls, also to those that are made
+// after it: a constructor may keep them, and do nothing else with them.
+class Main {
+ public:
+  // The text is the program's name. Throws what keeps a component from being made; a database that
+  // is to blame has been removed then.
+  Main(yul::io::AsyncLoop& loop, const yul::main::Config& config, const std::string& name,
+       Service& service);
+  Main(const Main&) = delete;
+  Main& operator=(const Main&) = delete;
+
+ private:
+  Main(yul::io::AsyncLoop& loop, const ComponentOptions& options, Service& service);
+
+  Transport::Consumers prv_consumers();
+  yul::qaid::TokenManager::Fetchers prv_tokenFetchers();
+  void prv_onPlatformMessage(PlatformPublisher::Message& message);
+  void prv_publishProfile();
+  void prv_startUp(Service& service);
+
+  // The ground.
+  const LogRedirector log_;
+  yul::io::AsyncLoop& loop_;
+  yul::http::Curl curl_;
+  yul::http::Multi http_;
+  const std::filesystem::path dataDirectory_;
+  const yul::db::Sqlite3 sqlite_;
+  const yul::crypto::KpCrypto crypto_;
+  DbSetup store_;  // the master database, and the records that all share
+  stats::Stats stats_;
+  QaidClient identity_;
+  yul::qaid::TokenManager tokens_;
+
+  // The roads: to the user interface, to analytics, over the relay, to the device's components.
+  kmxds::MessageSender ui_;
+  UiMessageRouter router_;
+  const std::unique_ptr<UiCommunicator> uiChannel_;
+  const ztl::ZtlEmitter emitter_;
+  Transport transport_;
+  hvx::YulImSender sender_;
+  PlatformPublisher publisher_;
+
+  // Chats and all that is sent in them.
+  img::ImageProcessor images_;
+  core::FileTransferManager transfers_;
+  core::PartnerAppManager partnerApps_;
+  core::ProtectionManager protection_;  // end to end
+  core::SystemMessageReceiver systemMessages_;
+  core::InternalMessenger internal_;  // with other components of the device
+  core::InvitationManager invitations_;
+  core::ConversationManager conversations_;
+  push::PushMessenger push_;
+  core::UiMessenger uiMessenger_;  // answers the user interface
+  core::UserManager users_;
+  core::ClientStatusManager clientStatus_;
+  core::HvxMessenger relay_;  // receives the instant-messaging protocol
+  core::CmimeMessenger cmime_;
+  core::MediaUpdater media_;
+
+  // Web services.
+  core::ZdrsClient routing_;
+  const std::unique_ptr<core::IntersectMessenger> policies_;  // null where nobody sets any
+  channels::LocationReporter location_;
+  channels::ChannelsClient channelsClient_;
+  channels::ChannelMessenger channels_;
+  core::BusClient bus_;  // the profile service
+  core::VirtualGoodsManager goods_;
+  core::BackupManager backup_;
+  channels::AgeManager age_;
+
+  // What the device tells, and what else concerns the local user.
+  core::LocationUpdater locationUpdater_;
+  core::TimeZoneUpdater timeZoneUpdater_;
+  core::LocaleUpdater localeUpdater_;
+  core::VersionUpgradeMonitor upgrades_;
+  core::VanityPinManager vanityPins_;
+  core::AvatarManager avatars_;
+
+  // The other engines.
+  Groups groups_;
+  Ads ads_;
+
+  search::SearchTable searches_;  // in chats and groups
+};
+
+std::ostream& operator<<(std::ostream& out, const Main&);
+
+}  // namespace kmx::marlow
