@@ -24,11 +24,12 @@ std::mutex mutex;
 std::map<std::string, int> subscriptions;  // guarded by the mutex
 
 bool makeAddress(const std::string& subscriber, sockaddr_un& address) {
-  const std::string folder = platform::Settings()["publish.dir"];
+  std::string folder = platform::Settings()["publish.dir"];
+  if (folder.empty()) folder = "/tmp/kmx-publish-" + std::to_string(::getuid());
   const auto allowed = [](unsigned char c) { return std::isalnum(c) || c == '_' || c == '-'; };
   const std::string path = folder + '/' + subscriber;
   address = {.sun_family = AF_UNIX, .sun_path = {}};
-  if (folder.empty() || subscriber.empty() || path.size() >= sizeof address.sun_path ||
+  if (subscriber.empty() || path.size() >= sizeof address.sun_path ||
       !std::all_of(subscriber.begin(), subscriber.end(), allowed)) {
     return false;
   }
