@@ -86,8 +86,7 @@ void uiMessages(benchmark::State& state) {
   for (auto _ : state) {
     const int end = answers + count;
     for (int i = 0; i < count; ++i) {
-      host.post(Type::Core, R"({"requestListChange":{"type":"global","elements":)"
-                            R"([{"name":"hasNewMessage","value":false}]}})");
+      host.post(Type::Core, R"({"requestQS1021ChannelsHubIntegrationAllowed":{"cookie":"1"}})");
     }
     for (int now; (now = answers) != end;) answers.wait(now);
   }

@@ -15,10 +15,8 @@ using testing_support::HostProcess;
 // What a user of the library meets when he starts it: each case in a process of its own.
 namespace {
 
-constexpr auto question =
-    R"(0 {"requestListChange":{"type":"global","elements":[{"name":"hasNewMessage","value":true}]}})";
-constexpr auto answer =
-    R"(0 {"listChange":{"type":"global","elements":[{"name":"hasNewMessage","value":true}]}})";
+constexpr auto question = R"(0 {"requestQS1021ChannelsHubIntegrationAllowed":{"cookie":"1"}})";
+constexpr auto answer = R"(0 {"qs1021ChannelsHubIntegrationAllowed":{"cookie":"1"}})";
 
 struct HostTest : testing::Test {
   HostTest() { std::filesystem::create_directories(home / "kmxcore"); }
@@ -32,7 +30,7 @@ struct HostTest : testing::Test {
     HostProcess core(home.path(), environment);
     EXPECT_EQ(core.hear("ready"), "ready") << core.log();
     core.say(question);
-    EXPECT_EQ(core.hear("hasNewMessage"), answer) << core.log();
+    EXPECT_EQ(core.hear("cookie"), answer) << core.log();
     core.say("stop");
     EXPECT_EQ(core.hear("stopped"), "stopped");
     EXPECT_EQ(core.wait(), 0) << core.log();
@@ -101,7 +99,7 @@ TEST_F(HostTest, LogsNoMessage) {
   core.hear("ready");
   core.say(R"(0 {"requestListChange":{"type":"global","passphrase":"open sesame"}})");
   core.say(question);
-  core.hear("hasNewMessage");
+  core.hear("cookie");
   EXPECT_EQ(core.wait(), 0);
   EXPECT_THAT(core.log(), AllOf(HasSubstr("Received Core message"),
                                 HasSubstr("Sending Core message"), Not(HasSubstr("sesame"))));

@@ -97,14 +97,11 @@ public final class KmxRestarts {
                 events.add("stopped");
               }
             });
-    core.send(
-        0,
-        "{\"requestListChange\":{\"type\":\"global\",\"elements\":"
-            + "[{\"name\":\"hasNewMessage\",\"value\":false}]}}");
+    core.send(0, "{\"requestQS1021ChannelsHubIntegrationAllowed\":{\"cookie\":\"1\"}}");
     check(core.start(), "start");
     check(!core.start(), "refuse a second start");
     await(events, "ready");
-    await(events, "hasNewMessage");
+    await(events, "cookie");
     check(core.stop(), "stop");
     await(events, "stopped");
   }
