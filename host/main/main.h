@@ -57,11 +57,16 @@ namespace kmx::marlow {
 
 class ComponentOptions;
 
-// The core: everything that lives as long as it runs. The start-up makes one, on the loop's thread,
-// before the loop runs, and it goes after the loop has stopped.
+// The core: everything that lives as long as it runs, and goes in reverse. The start-up makes one,
+// on the loop's thread, before the loop runs.
 //
 // Every component is given references to the others that it calls, also to those that are made
-// after it: a constructor may keep them, and do nothing else with them.
+// after it: its constructor may keep them, and do nothing else with them. What it is made of stands
+// in its header.
+//
+// A text's way from the screen to the relay: uiChannel_, router_, uiMessenger_, conversations_
+// (Sending), sender_, transport_. From the relay to the screen: transport_, relay_, conversations_
+// (Receiving, Publisher), ui_.
 class Main {
  public:
   // The text is the program's name. Throws what keeps a component from being made; a database that
@@ -88,61 +93,61 @@ class Main {
   const std::filesystem::path dataDirectory_;
   const yul::db::Sqlite3 sqlite_;
   const yul::crypto::KpCrypto crypto_;
-  DbSetup store_;  // the master database, and the records that all share
-  stats::Stats stats_;
-  QaidClient identity_;
-  yul::qaid::TokenManager tokens_;
+  DbSetup store_;                   // the master database and the local user's profile
+  stats::Stats stats_;              // of the application's use
+  QaidClient identity_;             // gets tokens from the platform
+  yul::qaid::TokenManager tokens_;  // renews them
 
   // The roads: to the user interface, to analytics, over the relay, to the device's components.
-  kmxds::MessageSender ui_;
-  UiMessageRouter router_;
-  const std::unique_ptr<UiCommunicator> uiChannel_;
-  const ztl::ZtlEmitter emitter_;
-  Transport transport_;
-  hvx::YulImSender sender_;
+  kmxds::MessageSender ui_;                          // all that the user is shown
+  UiMessageRouter router_;                           // all that he does, by engine
+  const std::unique_ptr<UiCommunicator> uiChannel_;  // on which that arrives
+  const ztl::ZtlEmitter emitter_;                    // events for analytics
+  Transport transport_;                              // packets, both ways
+  hvx::YulImSender sender_;                          // makes them of messages
   PlatformPublisher publisher_;
 
-  // Chats and all that is sent in them.
+  // Chats, contacts, and who talks for them.
   img::ImageProcessor images_;
-  core::FileTransferManager transfers_;
-  core::PartnerAppManager partnerApps_;
-  core::ProtectionManager protection_;  // end to end
-  core::SystemMessageReceiver systemMessages_;
-  core::InternalMessenger internal_;  // with other components of the device
-  core::InvitationManager invitations_;
-  core::ConversationManager conversations_;
-  push::PushMessenger push_;
-  core::UiMessenger uiMessenger_;  // answers the user interface
-  core::UserManager users_;
-  core::ClientStatusManager clientStatus_;
-  core::HvxMessenger relay_;  // receives the instant-messaging protocol
-  core::CmimeMessenger cmime_;
-  core::MediaUpdater media_;
+  core::FileTransferManager transfers_;         // files and pictures in chats
+  core::PartnerAppManager partnerApps_;         // applications that may use this one
+  core::ProtectionManager protection_;          // of chats, end to end
+  core::SystemMessageReceiver systemMessages_;  // announcements of the service
+  core::InternalMessenger internal_;            // talks with the device's components
+  core::InvitationManager invitations_;         // how users become contacts
+  core::ConversationManager conversations_;     // chats and their messages
+  push::PushMessenger push_;                    // what servers push
+  core::UiMessenger uiMessenger_;               // what the user interface asks for
+  core::UserManager users_;                     // finds and updates them
+  core::ClientStatusManager clientStatus_;      // daily, to the server
+  core::HvxMessenger relay_;                    // receives messages; the account, the contact list
+  core::CmimeMessenger cmime_;                  // invitations as old clients read them
+  core::MediaUpdater media_;                    // the music that the user hears
 
-  // Web services.
-  core::ZdrsClient routing_;
-  const std::unique_ptr<core::IntersectMessenger> policies_;  // null where nobody sets any
+  // Web services, and channels.
+  core::ZdrsClient routing_;                                  // positions and policies
+  const std::unique_ptr<core::IntersectMessenger> policies_;  // an organisation's; else null
   channels::LocationReporter location_;
   channels::ChannelsClient channelsClient_;
-  channels::ChannelMessenger channels_;
-  core::BusClient bus_;  // the profile service
-  core::VirtualGoodsManager goods_;
-  core::BackupManager backup_;
-  channels::AgeManager age_;
+  channels::ChannelMessenger channels_;  // public feeds
+  core::BusClient bus_;                  // the profile service
+  core::VirtualGoodsManager goods_;      // stickers
+  core::BackupManager backup_;           // of chats
+  channels::AgeManager age_;             // whether the user may have channels
 
   // What the device tells, and what else concerns the local user.
   core::LocationUpdater locationUpdater_;
   core::TimeZoneUpdater timeZoneUpdater_;
   core::LocaleUpdater localeUpdater_;
   core::VersionUpgradeMonitor upgrades_;
-  core::VanityPinManager vanityPins_;
-  core::AvatarManager avatars_;
+  core::VanityPinManager vanityPins_;  // a PIN of his own choice
+  core::AvatarManager avatars_;        // the files
 
   // The other engines.
   Groups groups_;
   Ads ads_;
 
-  search::SearchTable searches_;  // in chats and groups
+  search::SearchTable searches_;  // where to search, in chats and groups
 };
 
 std::ostream& operator<<(std::ostream& out, const Main&);

@@ -1,7 +1,11 @@
 #pragma once
 
 #include <string>
+#include <string_view>
+#include <unordered_map>
 
+#include "security/protection/secondary_keys.h"
+#include "store/record.h"
 #include "ui_service/sending/message_sender.h"
 
 namespace kmx::marlow {
@@ -24,6 +28,18 @@ class InternalMessenger {
   void sendPolicies(const std::string& policies, const std::string& component);
 
  private:
+  using Handler = void (InternalMessenger::*)(const data::JsonReader& body,
+                                              const std::string& component);
+  static const std::unordered_map<std::string_view, Handler> table;
+
+  void prv_callEvent(const data::JsonReader& body, const std::string& component);
+  void prv_textMessage(const data::JsonReader& body, const std::string& component);
+  void prv_generateKey(const data::JsonReader& body, const std::string& component);
+  void prv_decryptKey(const data::JsonReader& body, const std::string& component);
+  void prv_answer(const char* answer, const data::JsonReader& request, const std::string& component,
+                  SecondaryKeyResult::type result, std::string_view key,
+                  std::string_view encryptedKey);
+
   kmxds::MessageSender sender_;  // delivers to components, by name
   ConversationManager& conversations_;
   ProtectionManager& protection_;
