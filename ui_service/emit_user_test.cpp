@@ -28,7 +28,7 @@ TEST(EmittableUser, TellsOnlyVisibleChanges) {
   db.run(
       "insert into Users (UserId, Pin) values (7, '2a000001');"
       "insert into Contacts (UserId, CategoryId) values (7, 1)");
-  const User contact(db, 7);
+  User contact(db, 7);
   Contact::Changes changes{ContactWithPin(contact)};
   EmittableUser::emitContactChange(sender, contact.uri(), changes);
   changes.setsLocationAndTimezone = true;  // both are gone

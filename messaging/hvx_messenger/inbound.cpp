@@ -47,7 +47,7 @@ bool Inbound::isAnswer(std::string_view name, std::uint32_t requestId, Type requ
 }
 
 void Inbound::withUser(std::string_view name, const data::Pin& pin, bool create,
-                       const std::function<void(const data::User&)>& call) const {
+                       const std::function<void(data::User&)>& call) const {
   try {
     GetUserOptions options(&envelope);
     options.create = create;

@@ -41,7 +41,7 @@ class Inbound {
 
   // Calls for the sender's user record.
   void withUser(std::string_view name, const data::Pin& pin, bool create,
-                const std::function<void(const data::User&)>& call) const;
+                const std::function<void(data::User&)>& call) const;
 
   // Calls the receiver. Only a refusal passes, everything else that it throws costs one message.
   void call(std::string_view name, const std::function<void()>& receiver) const;
@@ -105,7 +105,7 @@ void take(const Inbound& in) {
       receive(*pin);
     } else {
       in.withUser(name, *pin, std::is_same_v<Sender, data::UserWithPin>,
-                  [&](const data::User& user) { receive(Sender(user)); });
+                  [&](data::User& user) { receive(Sender(user)); });
     }
   }
 }

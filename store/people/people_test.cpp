@@ -146,7 +146,7 @@ TEST_F(People, ContactsOfTheServersListAreStoredWithoutTellingItAgain) {
 }
 
 TEST_F(People, LocalChangesAreQueuedForTheServer) {
-  const auto first = contact(a, 1001);
+  auto first = contact(a, 1001);
   Contact::Changes changes{ContactWithPin(first.user)};
   changes.personalMessage = "hi";
   changes.categoryId = 3;

@@ -538,11 +538,11 @@ void require(bool condition, const User& user, const char* lack) {
 }
 }  // namespace
 
-UserWithPin::UserWithPin(const User& user) : user(user) {
+UserWithPin::UserWithPin(User& user) : user(user) {
   require(user.pin.has_value(), user, " does not have a PIN");
 }
 
-ContactWithPin::ContactWithPin(const User& user) : user(user) {
+ContactWithPin::ContactWithPin(User& user) : user(user) {
   require(user.pin && user.contactId, user, " does not have a contact id and PIN");
 }
 

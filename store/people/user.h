@@ -168,12 +168,12 @@ std::ostream& operator<<(std::ostream& out, const User& user);
 
 // Users that are known to have what the name says; making one of another throws db_error.
 struct UserWithPin {
-  explicit UserWithPin(const User& user);
-  const User& user;
+  explicit UserWithPin(User& user);
+  User& user;
 };
 struct ContactWithPin {
-  explicit ContactWithPin(const User& user);
-  const User& user;
+  explicit ContactWithPin(User& user);
+  User& user;
 };
 
 // The element that names a user by PIN.
