@@ -27,9 +27,9 @@ class Multi {
   struct Settings {
     uint32_t maxConnects = 10;  // the connections that are kept
     // For requests whose options leave them empty.
-    std::string caPath;
-    std::string caInfo;
-    std::string cipherList;
+    std::string caPath = {};
+    std::string caInfo = {};
+    std::string cipherList = {};
   };
 
   Multi(Curl& curl, io::AsyncLoop& loop, const Settings& settings);  // throws init_error
