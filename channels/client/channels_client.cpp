@@ -17,6 +17,20 @@ void ChannelsClient::appendChannelStatsPath(std::string&, const std::string&) co
   yul::unbuilt("kmx::channels::ChannelsClient::appendChannelStatsPath");
 }
 
+void ChannelsClient::appendChannelOwnersPath(std::string&, bool) const {
+  yul::unbuilt("kmx::channels::ChannelsClient::appendChannelOwnersPath");
+}
+
+void ChannelsClient::appendFeedsPath(std::string&, const std::string&,
+                                     const std::optional<std::string>&) const {
+  yul::unbuilt("kmx::channels::ChannelsClient::appendFeedsPath");
+}
+
+void ChannelsClient::appendPostCommentsPath(std::string&, const std::string&,
+                                            const std::string&) const {
+  yul::unbuilt("kmx::channels::ChannelsClient::appendPostCommentsPath");
+}
+
 void ChannelsClient::requestCategories() {
   yul::unbuilt("kmx::channels::ChannelsClient::requestCategories");
 }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "host/uri.h"
@@ -66,6 +67,11 @@ class ChannelsClient {
   const std::string& urlPrefix() const { return urlPrefix_; }  // ends in "/"
   void appendChannelPath(std::string& url, const std::string& channelId) const;
   void appendChannelStatsPath(std::string& url, const std::string& channelId) const;
+  void appendChannelOwnersPath(std::string& url, bool asserted = true) const;
+  void appendFeedsPath(std::string& url, const std::string& channelId,
+                       const std::optional<std::string>& postId = {}) const;
+  void appendPostCommentsPath(std::string& url, const std::string& channelId,
+                              const std::string& postId) const;
 
   void requestCategories();
   void requestChannelStats(

@@ -23,6 +23,23 @@ bool ChannelImages::parseUploadResponse(const std::string&, const yul::http::Res
   yul::unbuilt("kmx::channels::ChannelImages::parseUploadResponse");
 }
 
+void ChannelImages::requestMediaStorageAttributes(const std::string&, std::function<void()>,
+                                                  std::function<void()>) {
+  yul::unbuilt("kmx::channels::ChannelImages::requestMediaStorageAttributes");
+}
+
+void ChannelImages::savePendingAvatar(data::Channel&, const std::string&) {
+  yul::unbuilt("kmx::channels::ChannelImages::savePendingAvatar");
+}
+
+bool ChannelImages::promotePendingAvatar(data::Channel&, const std::string&) {
+  yul::unbuilt("kmx::channels::ChannelImages::promotePendingAvatar");
+}
+
+void ChannelImages::removeImageFiles(const std::string&, bool, bool) {
+  yul::unbuilt("kmx::channels::ChannelImages::removeImageFiles");
+}
+
 bool ChannelImages::readImageFile(const std::string&, std::string&) {
   yul::unbuilt("kmx::channels::ChannelImages::readImageFile");
 }

@@ -9,6 +9,10 @@ namespace yul::http {
 struct Response;
 }
 
+namespace kmx::channels::data {
+class Channel;
+}
+
 namespace kmx::channels {
 
 // Pictures of channels and posts: files, downloads, uploads to the media store.
@@ -33,6 +37,14 @@ class ChannelImages : public yul::Concern<ChannelMessenger> {
   // Whether the picture is published; the store may want other attributes first.
   bool parseUploadResponse(const std::string& channelId, const yul::http::Response& response,
                            bool& needsAttributes, std::string& publishResult);
+
+  void requestMediaStorageAttributes(const std::string& channelId, std::function<void()> onSuccess,
+                                     std::function<void()> onFailure);
+
+  // An own channel's new avatar is kept aside until the service has it.
+  void savePendingAvatar(data::Channel& channel, const std::string& bytes);
+  bool promotePendingAvatar(data::Channel& channel, const std::string& imageUrl);
+  void removeImageFiles(const std::string& directory, bool pending, bool others);
 
   bool readImageFile(const std::string& path, std::string& bytes);  // one that the user named
   bool saveImage(const std::string& bytes, const std::string& path);

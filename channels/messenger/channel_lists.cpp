@@ -32,4 +32,9 @@ void ChannelLists::requestAllLocalChannels(const core::UiRequest&) {
   yul::unbuilt("kmx::channels::ChannelLists::requestAllLocalChannels");
 }
 
+std::optional<ChannelLists::Range> ChannelLists::parseSparseRequest(const core::UiRequest&,
+                                                                    kmx::kmxds::SendArgs&) {
+  yul::unbuilt("kmx::channels::ChannelLists::parseSparseRequest");
+}
+
 }  // namespace kmx::channels

@@ -1,5 +1,9 @@
 #pragma once
 
+#include <cstdint>
+#include <optional>
+#include <string>
+
 #include "channels/messenger/channel_messenger.h"
 
 namespace kmx::channels {
@@ -17,6 +21,19 @@ class ChannelLists : public yul::Concern<ChannelMessenger> {
   bool requestSparseElements(const core::UiRequest& request);
 
   void requestAllLocalChannels(const core::UiRequest& request);
+
+  // Which part of a list of posts or comments is wanted, and the query that asks the service for
+  // it.
+  struct Range {
+    std::string query;
+    bool isAscending;
+    std::optional<std::int64_t> fromTimestamp;  // milliseconds
+    std::optional<std::string> anchorId;
+    std::uint64_t limit;
+  };
+  // Nothing for a request that was refused, and answered.
+  std::optional<Range> parseSparseRequest(const core::UiRequest& request,
+                                          kmx::kmxds::SendArgs& args);
 };
 
 }  // namespace kmx::channels

@@ -22,6 +22,7 @@
 #include "channels/messenger/preferences.h"
 #include "channels/messenger/pushes.h"
 #include "channels/messenger/resync.h"
+#include "channels/messenger/service_reader.h"
 #include "channels/messenger/subscriptions.h"
 
 namespace kmx::channels {
@@ -32,6 +33,7 @@ ChannelMessenger::ChannelMessenger(Neighbours neighbours, Options options)
       availability(std::make_unique<Availability>(*this, core_)),
       resync(std::make_unique<Resync>(*this, core_)),
       pushes(std::make_unique<Pushes>(*this, core_)),
+      reader(std::make_unique<ServiceReader>(*this, core_)),
       globals(std::make_unique<ChannelGlobals>(*this, core_)),
       lists(std::make_unique<ChannelLists>(*this, core_)),
       publisher(std::make_unique<ChannelPublisher>(*this, core_)),

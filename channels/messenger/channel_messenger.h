@@ -71,6 +71,7 @@ class Posts;
 class Preferences;
 class Pushes;
 class Resync;
+class ServiceReader;
 class Subscriptions;
 
 // Channels: public feeds with posts, comments and chats. Talks with the channels service, keeps
@@ -142,6 +143,7 @@ class ChannelMessenger {
   const std::unique_ptr<Availability> availability;  // whether this user may have channels
   const std::unique_ptr<Resync> resync;              // with the service
   const std::unique_ptr<Pushes> pushes;
+  const std::unique_ptr<ServiceReader> reader;    // of all that the service sends
   const std::unique_ptr<ChannelGlobals> globals;  // and the user as an owner of channels
 
   // What is shown.

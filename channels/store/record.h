@@ -24,11 +24,10 @@ using kmx::data::MasterDb;
 using kmx::data::not_found;
 using kmx::data::succeeds;
 using yul::yul_im::nameOf;
-using yul::yul_im::operator<<;
-using yul::yul_im::operator>>;
 using protocol::ChannelExternalUri;
 using protocol::ChannelInternalUri;
 using protocol::ChannelUri;
+using yul::yul_im::nameOf;
 
 // A member of a set of fields: unset, it keeps its column; `member.emplace()` clears it.
 template <class T>
