@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "services/identity/token_manager.h"
+#include "store/messages/sticker_pack.h"
 #include "store/profile/settings.h"
 #include "store/profile/states.h"
 
@@ -85,11 +86,6 @@ class BusClient {
   struct SetVanityPinResult {
     enum type : std::uint32_t { Success, TemporaryFailure, Invalid, Reserved, Used, Updated };
   };
-  struct OwnedStickerPack {
-    std::string id;
-    std::string licenseType;
-    std::string platform;
-  };
   using Text = std::string;
   using OptionalText = std::optional<std::string>;
 
@@ -124,7 +120,7 @@ class BusClient {
   bool resolveVanityPin(const Text& vanityPin,
                         std::function<void(bool success, std::optional<std::int64_t> registrationId,
                                            const std::optional<data::Pin>& pin)>);
-  void requestStickerPacks(std::function<void(const std::vector<OwnedStickerPack>&)>);
+  void requestStickerPacks(std::function<void(const std::vector<data::StickerPack::BusData>&)>);
   void getOrgInfo();
   void doOrgInfoRequests();
 

@@ -19,7 +19,8 @@ bool BusClient::resolveVanityPin(
   yul::unbuilt("kmx::core::BusClient::resolveVanityPin");
 }
 
-void BusClient::requestStickerPacks(std::function<void(const std::vector<OwnedStickerPack>&)>) {
+void BusClient::requestStickerPacks(
+    std::function<void(const std::vector<data::StickerPack::BusData>&)>) {
   yul::unbuilt("kmx::core::BusClient::requestStickerPacks");
 }
 

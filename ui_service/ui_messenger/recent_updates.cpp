@@ -4,7 +4,7 @@
 
 namespace kmx::core {
 
-void RecentUpdates::broadcast(const Update&) {
+void RecentUpdates::broadcast(const data::RecentUpdate::New&) {
   yul::unbuilt("kmx::core::RecentUpdates::broadcast", suppressions_);
 }
 

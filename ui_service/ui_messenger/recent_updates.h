@@ -1,9 +1,6 @@
 #pragma once
 
-#include <cstdint>
-#include <optional>
-#include <string>
-
+#include "store/messages/recent_update.h"
 #include "ui_service/ui_messenger/ui_messenger.h"
 
 namespace kmx::data {
@@ -15,21 +12,6 @@ namespace kmx::core {
 // Shows what became of contacts and other users.
 class RecentUpdates : public yul::Concern<UiMessenger> {
  public:
-  struct Type {
-    YUL_IM_VALUES(std::int32_t, NewContact, DisplayName, PersonalMessage, NowPlayingMessage, Avatar,
-                  Protected);
-  };
-  struct Update {
-    std::optional<std::int64_t> contactId;  // none: the local user
-    Type::type type;
-    std::optional<std::string> oldData = {};
-    std::optional<std::string> newData = {};
-    std::optional<std::uint32_t> isProtected = {};
-    std::optional<std::int64_t> pcid = {};  // of the application that made it
-    std::optional<std::string> feedId = {};
-    std::int64_t timestamp = data::now();
-  };
-
   // While one lives, updates are neither stored nor shown: an account's contacts are still coming.
   class Suppression {
    public:
@@ -44,7 +26,7 @@ class RecentUpdates : public yul::Concern<UiMessenger> {
 
   using Concern::Concern;
 
-  void broadcast(const Update& update);
+  void broadcast(const data::RecentUpdate::New& update);
   // Never inside a database transaction.
   void sendCollateralChanges(const data::CollateralChanges& changes);
   void clearHasNewUpdate();  // unless unread ones remain
