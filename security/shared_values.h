@@ -9,4 +9,7 @@ namespace yul::crypto::shared {
 // Makes the key for the keys of contacts out of an account's eco id.
 inline constexpr std::string_view contactKeySalt = "c41f7a0e-9b52-4d6c-8e13-5fa2706bd984";
 
+// Tells the keys of protected messages from others that are derived from the same secret.
+inline constexpr std::string_view messageLabel = "kmx-message-cipher";
+
 }  // namespace yul::crypto::shared

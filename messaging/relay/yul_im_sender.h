@@ -8,14 +8,12 @@
 #include <vector>
 
 #include "messaging/relay/rate_limiter.h"
+#include "protocol/enumerations.h"
+#include "protocol/packet.h"
 
 namespace yul::crypto {
 class KpCrypto;
 }
-namespace yul::yul_im {
-class MessageTle;
-struct RecipientAddress;
-}  // namespace yul::yul_im
 namespace kmx::data {
 class IdGenerator;
 class Profile;
@@ -46,7 +44,7 @@ struct SendOptions {
   bool reliable = true;  // else there are no reports, and the message never waits
   bool withPacketHeader = false;
   bool kindFlag = false;  // marks messages of private chats
-  std::optional<std::uint32_t> priority = {};
+  std::optional<yul::yul_im::MessagePriority::type> priority = {};
 };
 
 // Makes a packet of a protocol message, and hands it to the transport.
@@ -108,8 +106,18 @@ class YulImSender {
   int dumpLevel() const;
 
  private:
+  Outcome prv_sendProtected(const yul::yul_im::MessageTle& message, const Addresses& to,
+                            SendOptions options) const;
+  Outcome prv_sendToService(const yul::yul_im::MessageTle& message, const yul::hvx::Endpoint& to,
+                            bool force, yul::hvx::RateLimiter::DequeueFunction onDequeue,
+                            bool mayQueue) const;
+  Result::type prv_pass(const yul::hvx::MessageOut& message, int type,
+                        yul::hvx::RateLimiter::DequeueFunction onDequeue, bool mayQueue,
+                        bool force) const;
+
   const Neighbours core_;
   const Options options_;
+  const yul::yul_im::Serializer serializer_;
 };
 
 std::ostream& operator<<(std::ostream& out, YulImSender::Result::type result);
