@@ -53,4 +53,14 @@ std::string_view nameOf(E value) {
   return detail::nameOf(valuesOf(value), value);
 }
 
+// Only so that they can be named.
+template <Enumeration E>
+std::ostream& operator<<(std::ostream& out, E value) {
+  return detail::print(out, valuesOf(value), value);
+}
+template <Enumeration E>
+std::istream& operator>>(std::istream& in, E& value) {
+  return detail::read(in, value);
+}
+
 }  // namespace yul::yul_im

@@ -23,7 +23,6 @@ using kmx::data::ListRequest;
 using kmx::data::MasterDb;
 using kmx::data::not_found;
 using kmx::data::succeeds;
-using yul::yul_im::nameOf;
 using protocol::ChannelExternalUri;
 using protocol::ChannelInternalUri;
 using protocol::ChannelUri;
