@@ -122,6 +122,7 @@ TEST(Database, MovesIntoAnEncryptedFile) {
 
   make("data.db", "moved", "");
   std::ofstream(folder / "data.enc");  // as an interrupted move of old left it
+  std::ofstream(folder / "data.db-new") << "half a replacement, not encrypted";
   {
     CapturedLog log;
     Database database = open();

@@ -71,14 +71,16 @@ bool db_critical_error::blamesFile() const noexcept {
 
 void db_critical_error::deleteFiles() const noexcept {
   YUL_LOG(5) << "yul::db::db_critical_error: Deleting database file=" << file;
-  const auto remove = [](const std::filesystem::path& path, const char* what) {
-    if (unlink(path.c_str()) == 0 || errno == ENOENT) return;
+  if (unlink(file.c_str()) && errno != ENOENT) {
     const int error = errno;
-    YUL_LOG(2) << "yul::db::db_critical_error: Failed to unlink database " << what << path << ": "
+    YUL_LOG(2) << "yul::db::db_critical_error: Failed to unlink database file=" << file << ": "
                << os::errorText(error);
-  };
-  remove(file, "file=");
-  remove(file.native() + "-journal", "journal file=");
+  }
+  if (unlink((file.native() + "-journal").c_str()) && errno != ENOENT) {
+    const int error = errno;
+    YUL_LOG(2) << "yul::db::db_critical_error: Failed to unlink database journal file=" << file
+               << "-journal: " << os::errorText(error);
+  }
 }
 
 db_name_error::db_name_error(const std::string& text)

@@ -16,15 +16,21 @@ std::filesystem::path journal(const std::filesystem::path& file) {
   return file.native() + "-journal";
 }
 
+std::filesystem::path replacement(const std::filesystem::path& file) {
+  return file.native() + "-new";
+}
+
 }  // namespace
 
 void removeFiles(const std::filesystem::path& file) {
-  unlink(file.c_str());
-  unlink(journal(file).c_str());
+  for (const auto& path : {file, replacement(file)}) {
+    unlink(path.c_str());
+    unlink(journal(path).c_str());
+  }
 }
 
 Replacement::Replacement(const std::filesystem::path& file)
-    : file_(file), path_(file.native() + "-new") {
+    : file_(file), path_(replacement(file)) {
   removeFiles(path_);
 }
 

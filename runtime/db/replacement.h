@@ -23,6 +23,7 @@ class Replacement {
   const std::filesystem::path path_;
 };
 
-void removeFiles(const std::filesystem::path& file);  // and its journal; failures don't matter
+// Removes a database with its journal and an unfinished replacement, as far as they exist.
+void removeFiles(const std::filesystem::path& file);
 
 }  // namespace yul::db
