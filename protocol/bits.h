@@ -143,12 +143,11 @@ namespace detail {
 }
 
 inline void readLte(LteView& view, const std::uint8_t*& pos, const std::uint8_t* end) {
-  const std::uint8_t* const begin = pos + 3;
-  if (end - pos < 3 || end - begin < (pos[0] << 8 | pos[1])) detail::failLte(pos, end);
+  if (end - pos < 3 || end - pos - 3 < (pos[0] << 8 | pos[1])) detail::failLte(pos, end);
   view.length = static_cast<std::uint16_t>(pos[0] << 8 | pos[1]);
   view.tag = pos[2];
-  view.begin = pos = begin;
-  view.end = begin + view.length;
+  view.begin = pos += 3;
+  view.end = pos + view.length;
 }
 
 // Begin a frame or field; what is appended to the string until finish() is its payload.

@@ -60,7 +60,7 @@ ContactListUpdate::ContactListUpdate(
       delta(delta),
       lastModifiedVersion(lastModifiedVersion),
       action(action),
-      requestType(std::move(requestType)),
+      requestType(requestType),
       serialTotal(serialTotal),
       serialTag(serialTag),
       requestId(requestId),
@@ -89,13 +89,11 @@ ContactListUpdateRequest::ContactListUpdateRequest(
     ContactListOperation::type requestType, std::int32_t requestId,
     std::optional<std::int64_t> registrationId, std::optional<std::string> encryptedRegistrationKey,
     std::optional<std::int32_t> lastModifiedVersion)
-    : requestType(std::move(requestType)),
+    : requestType(requestType),
       registrationId(registrationId),
       encryptedRegistrationKey(std::move(encryptedRegistrationKey)),
       lastModifiedVersion(lastModifiedVersion),
-      requestId(requestId) {
-  checkArguments();
-}
+      requestId(requestId) {}
 
 void ContactListUpdateRequest::describe(FieldVisitor& field) {
   field(1, "requestType", requestType);
