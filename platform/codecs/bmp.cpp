@@ -156,13 +156,7 @@ bool Decoder::isSupported() const {
 }
 
 void Decoder::put(const img_image& header, uint32_t line) {
-  const uint32_t y = isFromTop_ ? line : height_ - 1 - line;
-  if (header.flags & img_uses_rows) {
-    codecs::deliver(header, y, row_.get());
-  } else {
-    std::memcpy(codecs::placeOf(header, y, row_), row_.get(),
-                uint64_t{width_} * (header.format & img_bits) / 8);
-  }
+  codecs::put(header, isFromTop_ ? line : height_ - 1 - line, row_.get());
 }
 
 uint32_t Decoder::readRows(const img_image& header) {

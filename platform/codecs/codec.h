@@ -56,6 +56,12 @@ inline uint8_t* placeOf(const img_image& header, uint32_t y, const Bytes& buffer
 inline void finishRow(const img_image& header, uint32_t y, uint8_t* pixels) {
   if (header.flags & img_uses_rows) deliver(header, y, pixels);
 }
+// For a row that was made elsewhere.
+inline void put(const img_image& header, uint32_t y, uint8_t* row) {
+  if (header.flags & img_uses_rows) return deliver(header, y, row);
+  std::memcpy(static_cast<uint8_t*>(header.pixels) + static_cast<intptr_t>(y) * header.stride, row,
+              uint64_t{header.width} * (header.format & img_bits) / 8);
+}
 
 // What can be called with the stream, the callbacks and the header, as a codec's three entries: the
 // object is the state.

@@ -42,7 +42,7 @@ class Decoder {
     const uint8_t background = hasHole ? control.TransparentColor : gif_->SBackGroundColor;
     std::memset(row_.get(), background, width);
     for (int y = 0; y < height; ++y) {
-      if (y < picture.Top || y >= picture.Top + picture.Height) put(header, y);
+      if (y < picture.Top || y >= picture.Top + picture.Height) codecs::put(header, y, row_.get());
     }
     constexpr int interlaced[][2] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}}, straight[][2] = {{0, 1}};
     const int(*const passes)[2] = picture.Interlace ? interlaced : straight;
@@ -51,7 +51,7 @@ class Decoder {
         if (DGifGetLine(gif_, row_.get() + picture.Left, picture.Width) == GIF_ERROR) {
           return img_failed;
         }
-        put(header, picture.Top + y);
+        codecs::put(header, picture.Top + y, row_.get());
       }
     }
     return img_ok;
@@ -78,14 +78,6 @@ class Decoder {
       while (block) {
         if (DGifGetExtensionNext(gif_, &block) == GIF_ERROR) return false;
       }
-    }
-  }
-
-  void put(const img_image& header, uint32_t y) const {
-    if (header.flags & img_uses_rows) {
-      codecs::deliver(header, y, row_.get());
-    } else {
-      std::memcpy(codecs::placeOf(header, y, row_), row_.get(), header.width);
     }
   }
 

@@ -20,6 +20,7 @@ class Decoder {
     while (const size_t got = readMore(stream)) {
       if ((size_ += got) > maxFileSize) return img_no_memory;
     }
+    unread_ = uint64_t{8} * size_ + (1 << 20);
     open();
     char text[1024];
     uint32_t width = 0, height = 0;
@@ -38,7 +39,8 @@ class Decoder {
     if (!isInPlace && !buffer) return img_no_memory;
     uint8_t* const all = isInPlace ? static_cast<uint8_t*>(header.pixels) : buffer.get();
     if (!TIFFReadRGBAImageOriented(tiff_, width, height, reinterpret_cast<uint32_t*>(all),
-                                   ORIENTATION_TOPLEFT, 0)) {
+                                   ORIENTATION_TOPLEFT, 0) ||
+        !unread_) {
       return img_failed;
     }
     for (uint64_t i = 0; i < pixels; ++i) {
@@ -49,12 +51,7 @@ class Decoder {
       std::memcpy(all + 4 * i, bytes, 4);
     }
     for (uint32_t y = 0; y < height && !isInPlace; ++y) {
-      uint8_t* const row = all + uint64_t{4} * width * y;
-      if (header.flags & img_uses_rows) {
-        codecs::deliver(header, y, row);
-      } else {
-        std::memcpy(codecs::placeOf(header, y, buffer), row, size_t{4} * width);
-      }
+      codecs::put(header, y, all + uint64_t{4} * width * y);
     }
     return img_ok;
   } catch (const std::bad_alloc&) {
@@ -78,9 +75,11 @@ class Decoder {
         "", "rm", this,
         [](thandle_t handle, void* out, tmsize_t count) -> tmsize_t {
           Decoder& self = *static_cast<Decoder*>(handle);
-          const size_t part = std::min<size_t>(count, self.size_ - self.position_);
+          const size_t part =
+              std::min<uint64_t>({uint64_t(count), self.size_ - self.position_, self.unread_});
           std::memcpy(out, self.file_.data() + self.position_, part);
           self.position_ += part;
+          self.unread_ -= part;
           return part;
         },
         [](thandle_t, void*, tmsize_t) -> tmsize_t { return 0; },
@@ -99,6 +98,8 @@ class Decoder {
 
   std::vector<uint8_t> file_;
   size_t size_ = 0, position_ = 0;
+  // What may still be read: the parts of a picture may all claim the same bytes.
+  uint64_t unread_ = 0;
   TIFF* tiff_ = nullptr;
 };
 

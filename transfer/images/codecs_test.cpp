@@ -181,6 +181,25 @@ TEST_F(CodecsTest, refusesJpegsThatTakeForever) {
   EXPECT_EQ(decode(file, image), img_failed);
 }
 
+// All strips may claim the same bytes.
+TEST_F(CodecsTest, refusesTiffsThatTakeForever) {
+  constexpr std::uint32_t rows = 60000, claimed = 1 << 20;
+  const auto directory = [&](std::uint32_t start) {
+    return exifSegment(true, {{256, 4, {1}},
+                              {257, 4, {rows}},
+                              {258, 3, {8}},
+                              {259, 3, {32773}},  // packed runs
+                              {262, 3, {1}},
+                              {273, 4, std::vector<std::uint32_t>(rows, start)},
+                              {278, 4, {1}},
+                              {279, 4, std::vector<std::uint32_t>(rows, claimed)}})
+        .substr(10);
+  };
+  const std::uint32_t start = directory(0).size();
+  Image image;
+  EXPECT_EQ(decode(directory(start) + std::string(claimed, '\0'), image), img_failed);
+}
+
 TEST_F(CodecsTest, survivesDamage) {
   const Pixels sample = samplePixels(33, 21);
   for (const std::string& file :

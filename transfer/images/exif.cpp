@@ -9,9 +9,10 @@
 namespace kmx::img {
 namespace {
 
-// These set a field when the entry has the field's type.
-void set(std::string& field, ExifEntry& entry) {
-  if (entry.type == ExifType::Ascii) field = std::move(entry.text);
+// These set a field when the entry has the field's type. Only the first text counts: thousands of
+// entries may all claim the whole file as theirs.
+void set(std::string& field, const ExifEntry& entry) {
+  if (entry.type == ExifType::Ascii && field.empty()) field = entry.text;
 }
 void set(std::uint16_t& field, const ExifEntry& entry) {
   if (entry.type == ExifType::Short) field = entry.shortValue;
@@ -26,7 +27,7 @@ void set(std::uint32_t& field, const ExifEntry& entry) {
 
 constexpr std::uint16_t exifDirectory = 34665;
 
-void setMain(ExifInfo& info, ExifEntry& entry) {
+void setMain(ExifInfo& info, const ExifEntry& entry) {
   switch (entry.tag) {
     case 258:
       return set(info.bitsPerSample, entry);
@@ -47,7 +48,7 @@ void setMain(ExifInfo& info, ExifEntry& entry) {
   }
 }
 
-void setCamera(ExifInfo& info, ExifEntry& entry) {
+void setCamera(ExifInfo& info, const ExifEntry& entry) {
   switch (entry.tag) {
     case 33434:
       return set(info.exposureTime, entry);
@@ -120,14 +121,12 @@ ExifResult::type ExifInfo::parse(const std::uint8_t* data, std::size_t length) {
     const std::uint64_t count = readExifU16(data + directory, isLittle);
     if (directory + 6 + exifEntrySize * count > length) return false;
     for (std::uint64_t i = 0; i < count; ++i) {
-      ExifEntry entry =
-          decodeExifEntry(data, directory + 2 + exifEntrySize * i, isLittle, tiff, length);
-      set(entry);
+      set(decodeExifEntry(data, directory + 2 + exifEntrySize * i, isLittle, tiff, length));
     }
     return true;
   };
   std::uint64_t camera = 0;
-  const auto setField = [&](ExifEntry& entry) {
+  const auto setField = [&](const ExifEntry& entry) {
     if (entry.tag == exifDirectory) camera = std::uint64_t{tiff} + entry.value;
     setMain(*this, entry);
   };
@@ -135,8 +134,9 @@ ExifResult::type ExifInfo::parse(const std::uint8_t* data, std::size_t length) {
     return ExifResult::Corrupt;
   }
   if (!camera || camera + 4 > length) return ExifResult::Ok;
-  return walk(camera, [&](ExifEntry& entry) { setCamera(*this, entry); }) ? ExifResult::Ok
-                                                                          : ExifResult::Corrupt;
+  return walk(camera, [&](const ExifEntry& entry) { setCamera(*this, entry); })
+             ? ExifResult::Ok
+             : ExifResult::Corrupt;
 }
 
 std::ostream& operator<<(std::ostream& out, ExifResult::type result) {

@@ -33,7 +33,7 @@ ExifEntry decodeExifEntry(const std::uint8_t* buffer, std::size_t entryOffset, b
       break;
     case ExifType::Ascii:
       if (const auto* const text = entry.count <= 4 ? valueField : at(entry.count)) {
-        entry.text.assign(text, text + entry.count);
+        entry.text = {reinterpret_cast<const char*>(text), entry.count};
       }
       break;
     case ExifType::Short:

@@ -2,7 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <string>
+#include <string_view>
 
 // Entries of the TIFF directories that EXIF is made of.
 namespace kmx::img {
@@ -26,7 +26,7 @@ struct ExifEntry {
   std::uint16_t type = 0;
   std::uint32_t value = 0;  // or its offset from the TIFF header
   std::uint32_t count = 0;
-  std::string text;  // with its zero byte
+  std::string_view text;  // in the buffer, with its zero byte
   std::uint16_t shortValue = 0;
   std::uint32_t longValue = 0;
   double rationalValue = 0;

@@ -102,5 +102,16 @@ TEST(ExifTest, answersForWhatIsDamaged) {
             "NoExif*unknown* [code=7]");
 }
 
+// Each text could be the whole file.
+TEST(ExifTest, isQuickWithManyTexts) {
+  constexpr std::size_t count = 60000;
+  std::string file = exifSegment(true, ExifDirectory(count, {271, 2, {}, "text "s}));
+  file.resize(5 << 20);
+  for (std::size_t i = 0; i < count; ++i) file.replace(20 + 12 * i + 4, 4, "\0\0\x40\0"s);
+  ExifInfo info;
+  EXPECT_EQ(info.parse(file), ExifResult::Ok);
+  EXPECT_TRUE(info.make.starts_with("text text "));
+}
+
 }  // namespace
 }  // namespace kmx::img

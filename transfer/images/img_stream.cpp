@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "runtime/os/system_error.h"
 
@@ -221,6 +222,11 @@ int setBufferSize(State& s, std::size_t& size) {
 }
 
 int borrow(State& s, img_bytes& bytes) {
+  if (!s.pushBack.empty()) {
+    s.borrowed = std::exchange(s.pushBack, {});
+    bytes = {s.borrowed.data(), s.borrowed.size()};
+    return 0;
+  }
   errno = 0;
   if (!s.available && !refill(s) && errno) return -1;
   bytes = {s.buffer.get() + s.position, s.available};

@@ -35,6 +35,7 @@ struct img_stream_state {
   std::uint64_t consumed = 0;
   std::uint64_t remaining = unknownLength;  // what the source still holds or may take
   std::vector<std::uint8_t> pushBack;       // for a source that can't move back
+  std::vector<std::uint8_t> borrowed;       // of those
   void* table[6] = {};
 };
 

@@ -75,11 +75,14 @@ TEST_F(ImgStreamTest, putsBytesBackOnAPipe) {
   EXPECT_EQ(img_unread(stream.get(), bytes.data(), 5000), -1);
   EXPECT_EQ(img_skip(stream.get(), 1), 0);
   EXPECT_EQ(read(stream, 100), bytes.substr(2990, 100));
+  EXPECT_EQ(img_unread(stream.get(), bytes.data() + 2990, 100), 0);
+  img_bytes held{};
+  EXPECT_EQ(img_control(stream.get(), img_borrow, &held), 0);
+  EXPECT_EQ(std::string(static_cast<const char*>(held.data), held.count), bytes.substr(2990, 100));
   std::uint64_t length = 50;
   EXPECT_EQ(img_control(stream.get(), img_source_length, &length), 0);
   EXPECT_EQ(img_control(stream.get(), img_source_length, &length), -1);
   EXPECT_EQ(errno, EPERM);
-  img_bytes held{};
   EXPECT_EQ(img_control(stream.get(), img_borrow, &held), 0);
   EXPECT_EQ(std::string(static_cast<const char*>(held.data), held.count),
             bytes.substr(3090, held.count));
