@@ -41,7 +41,7 @@ MasterDb::MasterDb(const yul::db::Sqlite3& library, const yul::crypto::KpCrypto&
   }
   database_ = std::make_unique<yul::db::Database>(library, file, masterScripts(), config_.database);
   keyStore_ = std::make_unique<yul::crypto::KeyStoreManager>(keyStore, *database_);
-  statements_ = std::make_unique<StatementCache>(*database_);
+  statements_ = std::make_unique<yul::db::StatementCache>(*database_);
 
   // Without this, "insert or replace" would remove a row behind the back of the triggers that
   // count.

@@ -18,9 +18,11 @@ class KeyStoreManager;
 class KpCrypto;
 }  // namespace yul::crypto
 
-namespace kmx::db {
-
+namespace yul::db {
 class StatementCache;
+}
+
+namespace kmx::db {
 
 // The core's database: users, chats, messages, channels, settings. The records in store/ and
 // channels/ read and write it, through Query and Update (store/query.h).
@@ -75,8 +77,8 @@ class MasterDb {
   yul::db::Database& database() { return *database_; }
   yul::crypto::KeyStoreManager& keyStore() { return *keyStore_; }
   const yul::crypto::KpCrypto& crypto() const { return crypto_; }
-  StatementCache& statements() { return *statements_; }
-  bool isNew() const { return database_->created(); }  // this start created the file
+  operator yul::db::StatementCache&() { return *statements_; }  // for Query and Update
+  bool isNew() const { return database_->created(); }           // this start created the file
 
   // Deletes all keys, and the files when this object ends.
   void wipe();
@@ -90,7 +92,7 @@ class MasterDb {
   ChannelFields channelFields_;
   std::unique_ptr<yul::db::Database> database_;
   std::unique_ptr<yul::crypto::KeyStoreManager> keyStore_;
-  std::unique_ptr<StatementCache> statements_;
+  std::unique_ptr<yul::db::StatementCache> statements_;
 };
 
 }  // namespace kmx::db

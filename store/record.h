@@ -11,6 +11,7 @@
 #include "protocol/enumeration.h"
 #include "runtime/db/errors.h"
 #include "runtime/pin/pin.h"
+#include "store/sql.h"
 
 // What the records of the master database have in common.
 //
@@ -34,8 +35,7 @@ struct RecipientAddress;
 }
 namespace kmx::db {
 class MasterDb;
-class Query;
-}  // namespace kmx::db
+}
 
 namespace kmx::data {
 

@@ -1,11 +1,5 @@
 #include "testing/master_db.h"
 
-#include <sqlite3.h>
-
-#include <regex>
-
-#include "runtime/db/errors.h"
-#include "runtime/db/executor.h"
 #include "runtime/log/log.h"
 #include "store/query.h"
 
@@ -40,47 +34,20 @@ void TestDb::reopen() {
   run("pragma synchronous = off");  // no test pulls the plug
 }
 
-void TestDb::run(const std::string& sql) {
-  char* error = nullptr;
-  if (sqlite3_exec(file_->db.database().connection(), sql.c_str(), nullptr, nullptr, &error)) {
-    const std::string text = error;
-    sqlite3_free(error);
-    throw yul::db::db_error(text + " in " + sql);
-  }
-}
+void TestDb::run(const std::string& sql) { testing_support::run(file_->db.database(), sql); }
 
 std::vector<std::string> TestDb::column(const std::string& sql) {
-  std::vector<std::string> values;
-  yul::db::Statement statement(file_->db.database(), sql);
-  yul::db::Executor rows(statement);
-  while (rows.nextRow()) {
-    std::optional<std::string> value;
-    rows >> value;
-    values.push_back(value.value_or("NULL"));
-  }
-  rows.expectDone();
-  return values;
+  return testing_support::column(file_->db.database(), sql);
 }
 
 std::string TestDb::value(const std::string& sql) { return column(sql).at(0); }
 
 std::vector<std::string> TestDb::scans() {
-  static const std::regex scan(
-      "SCAN (TABLE )?(Users|Contacts|Conversations|Participants|TextMessages|RecipientStates|"
-      "FileTransfers|PictureTransfers|CallEvents|ConfInviteRequests|EphemeralMetaData|"
-      "RecentUpdates|UserKeyExchanges|Invitations|ChannelPosts|ChannelComments)\\b.*");
-  std::vector<std::string> found;
-  for (const auto& sql : file_->db.statements().recent()) {
-    sqlite3_stmt* plan = nullptr;
-    sqlite3_prepare_v2(file_->db.database().connection(), ("explain query plan " + sql).c_str(), -1,
-                       &plan, nullptr);
-    while (sqlite3_step(plan) == SQLITE_ROW) {
-      const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(plan, 3));
-      if (std::regex_match(text, scan)) found.push_back(std::string(text) + " in " + sql);
-    }
-    sqlite3_finalize(plan);
-  }
-  return found;
+  return testing_support::scans(
+      file_->db,
+      "Users|Contacts|Conversations|Participants|TextMessages|RecipientStates|FileTransfers|"
+      "PictureTransfers|CallEvents|ConfInviteRequests|EphemeralMetaData|RecentUpdates|"
+      "UserKeyExchanges|Invitations|ChannelPosts|ChannelComments");
 }
 
 }  // namespace testing_support

@@ -31,6 +31,7 @@ class TestDb {
   kmx::db::MasterDb& operator*() { return file_->db; }
   kmx::db::MasterDb* operator->() { return &file_->db; }
   operator kmx::db::MasterDb&() { return file_->db; }
+  operator yul::db::StatementCache&() { return file_->db; }
 
   // Changes to it count from the next opening on.
   kmx::db::MasterDb::Config& config() { return config_; }

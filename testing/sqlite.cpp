@@ -2,7 +2,11 @@
 
 #include <sqlite3.h>
 
+#include <regex>
+
 #include "runtime/db/database.h"
+#include "runtime/db/errors.h"
+#include "runtime/db/query.h"
 
 namespace testing_support {
 
@@ -15,6 +19,45 @@ const yul::db::Sqlite3& sqlite() {
   }();
   static_cast<void>(quick);
   return library;
+}
+
+void run(const yul::db::Database& database, const std::string& sql) {
+  char* error = nullptr;
+  if (sqlite3_exec(database.connection(), sql.c_str(), nullptr, nullptr, &error)) {
+    const std::string text = error;
+    sqlite3_free(error);
+    throw yul::db::db_error(text + " in " + sql);
+  }
+}
+
+std::vector<std::string> column(yul::db::Database& database, const std::string& sql) {
+  std::vector<std::string> values;
+  yul::db::Statement statement(database, sql);
+  yul::db::Executor rows(statement);
+  while (rows.nextRow()) {
+    std::optional<std::string> value;
+    rows >> value;
+    values.push_back(value.value_or("NULL"));
+  }
+  rows.expectDone();
+  return values;
+}
+
+std::vector<std::string> scans(const yul::db::StatementCache& statements,
+                               const std::string& tables) {
+  const std::regex scan("SCAN (TABLE )?(" + tables + ")\\b.*");
+  std::vector<std::string> found;
+  for (const auto& sql : statements.recent()) {
+    sqlite3_stmt* plan = nullptr;
+    sqlite3_prepare_v2(statements.database().connection(), ("explain query plan " + sql).c_str(),
+                       -1, &plan, nullptr);
+    while (sqlite3_step(plan) == SQLITE_ROW) {
+      const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(plan, 3));
+      if (std::regex_match(text, scan)) found.push_back(std::string(text) + " in " + sql);
+    }
+    sqlite3_finalize(plan);
+  }
+  return found;
 }
 
 }  // namespace testing_support

@@ -1,10 +1,27 @@
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "runtime/db/sqlite3.h"
+
+namespace yul::db {
+class Database;
+class StatementCache;
+}  // namespace yul::db
 
 namespace testing_support {
 
 // The SQLite library of the test program. It derives keys in no time.
 const yul::db::Sqlite3& sqlite();
+
+// Runs one or more statements.
+void run(const yul::db::Database& database, const std::string& sql);
+// The first column of the result, null as "NULL".
+std::vector<std::string> column(yul::db::Database& database, const std::string& sql);
+
+// The statements that ran lately and read one of these tables ("Users|Contacts") from end to end.
+std::vector<std::string> scans(const yul::db::StatementCache& statements,
+                               const std::string& tables);
 
 }  // namespace testing_support

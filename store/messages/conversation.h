@@ -7,10 +7,6 @@
 #include "store/people/user.h"
 #include "store/sql.h"
 
-namespace kmx::db {
-class Query;
-}
-
 namespace kmx::data {
 
 // A chat: with one user, a conference, or about a channel. A hidden one has neither URI nor

@@ -1,17 +1,18 @@
-#include "store/query.h"
+#include "runtime/db/query.h"
 
+#include "runtime/db/database.h"
 #include "runtime/db/errors.h"
 
-namespace kmx::db {
+namespace yul::db {
 
 namespace {
 constexpr std::size_t maxIdle = 100;  // enough for what runs with every message
 }
 
-std::unique_ptr<yul::db::Statement> StatementCache::take(std::string_view sql) {
+std::unique_ptr<Statement> StatementCache::take(std::string_view sql) {
   const auto found = bySql_.find(sql);
   if (found == bySql_.end()) {
-    return std::make_unique<yul::db::Statement>(database_, std::string(sql));
+    return std::make_unique<Statement>(database_, std::string(sql));
   }
   auto statement = std::move(*found->second);
   idle_.erase(found->second);
@@ -19,7 +20,7 @@ std::unique_ptr<yul::db::Statement> StatementCache::take(std::string_view sql) {
   return statement;
 }
 
-void StatementCache::giveBack(std::unique_ptr<yul::db::Statement> statement) noexcept try {
+void StatementCache::giveBack(std::unique_ptr<Statement> statement) noexcept try {
   const std::string_view sql = statement->sql();
   if (bySql_.contains(sql)) return;  // runs were nested; one is enough
   idle_.push_front(std::move(statement));
@@ -38,8 +39,8 @@ std::vector<std::string> StatementCache::recent() const {
   return texts;
 }
 
-Query::Query(std::string_view sql, MasterDb& db)
-    : statements_(db.statements()), statement_(statements_.take(sql)) {
+Query::Query(std::string_view sql, StatementCache& statements)
+    : statements_(statements), statement_(statements.take(sql)) {
   executor_.emplace(*statement_);
 }
 
@@ -74,11 +75,11 @@ std::int64_t Insert::run() {
     parameters += isFirst ? Sql("@") : Sql(", @");
     parameters += column.name;
   }
-  Query query(db_, (replaces_ ? Sql("insert or replace into ") : Sql("insert into ")) + table_ +
-                       " (" + names + ") values (" + parameters + ")");
+  Query query(statements_, (replaces_ ? Sql("insert or replace into ") : Sql("insert into ")) +
+                               table_ + " (" + names + ") values (" + parameters + ")");
   for (const auto& column : columns_) bind(query, "@", column);
   query.run();
-  return db_.database().lastInsertRowid();
+  return statements_.database().lastInsertRowid();
 }
 
 std::int64_t Update::run() {
@@ -99,10 +100,10 @@ std::int64_t Update::run() {
     sql += condition.name;
   }
 
-  Query query(db_, sql);
+  Query query(statements_, sql);
   for (const auto& column : columns_) bind(query, "@", column);
   for (const auto& condition : conditions_) bind(query, "@where", condition);
   return empty() ? query.value<std::int64_t>() : query.run();
 }
 
-}  // namespace kmx::db
+}  // namespace yul::db
