@@ -93,7 +93,7 @@ TEST_F(AnalyticsTest, RecordsWhatTheCoreReports) {
 
 TEST_F(AnalyticsTest, RecordsWhatGroupsReport) {
   const testing_support::CapturedLog log;
-  const kgx::core::Profile profile{.pin = "0000000a", .displayName = "Ann"};
+  const kgx::core::Profile profile{.pin = yul::pin::Pin("a"), .displayName = "Ann"};
   int lookups = 0;
   kmx::ztl::KgxZtlEmitter emitter(
       *library, "kgxgroups", profile,
@@ -138,7 +138,7 @@ TEST_F(AnalyticsOff, RecordsNothing) {
   kmx::ztl::KmxZtlEmitter(*library).contactAdded(yul::pin::Pin("1"), "n", "m", "d");
   const kgx::core::Profile profile;
   kmx::ztl::KgxZtlEmitter(*library, "kgxgroups", profile, {}, {})
-      .calendarEvent({}, profile.pin, 7, true, "", "", "", "");
+      .calendarEvent({}, profile.pin.text(), 7, true, "", "", "", "");
   EXPECT_FALSE(std::filesystem::exists(folder / "usage.jsonl"));
   EXPECT_FALSE(std::filesystem::exists(folder / "compliance.jsonl"));
 }

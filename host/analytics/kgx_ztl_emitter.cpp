@@ -158,7 +158,7 @@ void KgxZtlEmitter::calendarEvent(Event event, const Text& sender, std::uint32_t
 
 // Whoever the local user writes to is known; of others' messages only that they came.
 std::string KgxZtlEmitter::prv_receiver(const Text& sender, std::uint32_t groupId) const {
-  if (sender != profile_.pin) return {};
+  if (profile_.pin != sender) return {};
   kgx::utils::PinSet members;
   groupMembers_(groupId, members);
   std::ostringstream text;
@@ -180,7 +180,7 @@ void KgxZtlEmitter::prv_emitCorporateLiable(const Record& record) {
   event.Insert("Name.ID", "")
       .Insert("Event Name", record.event)
       .Insert("Name", profile_.displayName)
-      .Insert("PIN", profile_.pin)
+      .Insert("PIN", profile_.pin.text())
       .Insert("Sender", record.sender)
       .Insert("Receiver", record.receiver)
       .Insert("GroupName", record.groupName)

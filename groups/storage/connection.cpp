@@ -1,0 +1,24 @@
+#include "groups/storage/connection.h"
+
+#include "groups/storage/groups_scripts.h"
+
+namespace kgx::database {
+
+Connection::Connection(const yul::db::Sqlite3& sqlite, const std::filesystem::path& file,
+                       yul::db::Database::Settings settings)
+    : sqlite_(sqlite), file_(file), settings_(std::move(settings)) {
+  prv_open();
+}
+
+void Connection::prv_open() {
+  YUL_LOG(5) << "KGX::database::DatabaseManager: Initializing databases";
+  database_ = std::make_unique<yul::db::Database>(sqlite_, file_, groupsScripts(), settings_);
+  statements_ = std::make_unique<yul::db::StatementCache>(*database_);
+}
+
+void Connection::prv_close() {
+  statements_.reset();
+  database_.reset();
+}
+
+}  // namespace kgx::database

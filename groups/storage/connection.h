@@ -1,0 +1,93 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <tuple>
+
+#include "groups/storage/profiler.h"
+#include "runtime/db/database.h"
+#include "runtime/db/errors.h"
+#include "runtime/db/query.h"
+#include "runtime/log/log.h"
+
+namespace kgx::database {
+
+inline constexpr char managerName[] = "KGX::database::DatabaseManager";
+
+// The connection to the groups database, on which the stores of the database manager run their
+// statements: Query(db_, "select …").
+class Connection {
+ public:
+  // Opens or creates the file and brings it up to date; throws yul::db::db_critical_error.
+  Connection(const yul::db::Sqlite3& sqlite, const std::filesystem::path& file,
+             yul::db::Database::Settings settings);
+
+  yul::db::Database& database() const { return *database_; }  // for transactions
+  operator yul::db::StatementCache&() const { return *statements_; }
+  Connection& connection() { return *this; }
+
+ protected:
+  ~Connection() = default;
+  void prv_open();
+  void prv_close();
+
+  utils::ServiceProfiler profiler_{"DatabaseManager"};
+
+ private:
+  const yul::db::Sqlite3& sqlite_;
+  const std::filesystem::path file_;
+  const yul::db::Database::Settings settings_;
+  std::unique_ptr<yul::db::Database> database_;
+  std::unique_ptr<yul::db::StatementCache> statements_;
+};
+
+// How a failure of the database is logged: the level, and the text before that of the error.
+template <class... Pieces>
+class Failure {
+ public:
+  explicit Failure(int level, const Pieces&... pieces) : level_(level), pieces_(pieces...) {}
+
+  void log(const yul::db::db_error& error) const {
+    if (!yul::log::passes(level_)) return;
+    yul::log::Line line(level_);
+    line << managerName;
+    std::apply([&](const auto&... piece) { (line << ... << piece); }, pieces_);
+    line << error.what();
+  }
+
+ private:
+  const int level_;
+  const std::tuple<const Pieces&...> pieces_;
+};
+
+// The answer of the body, or the other one when the database failed.
+template <class Answer, class... Pieces, class Body>
+Answer orElse(Answer otherwise, const Failure<Pieces...>& failure, Body&& body) {
+  try {
+    return body();
+  } catch (const yul::db::db_error& error) {
+    failure.log(error);
+    return otherwise;
+  }
+}
+
+// Whether the body ran without a failure of the database.
+template <class... Pieces, class Body>
+bool succeeds(const Failure<Pieces...>& failure, Body&& body) {
+  return orElse(false, failure, [&] {
+    body();
+    return true;
+  });
+}
+
+// Answers whether something worked, and logs it when not.
+template <class... Pieces>
+bool check(bool worked, int level, const Pieces&... pieces) {
+  if (!worked && yul::log::passes(level)) {
+    yul::log::Line line(level);
+    ((line << managerName) << ... << pieces);
+  }
+  return worked;
+}
+
+}  // namespace kgx::database
