@@ -1,8 +1,5 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
-#include <sys/mman.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <csignal>
 
@@ -11,6 +8,7 @@
 #include "runtime/db/executor.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
+#include "testing/disk_faults.h"
 #include "testing/sqlite.h"
 #include "testing/temp_dir.h"
 
@@ -21,6 +19,8 @@ namespace yul::db {
 namespace {
 
 namespace fs = std::filesystem;
+using testing_support::DiskFault;
+using testing_support::inChild;
 using testing_support::sqlite;
 using testing_support::TempDir;
 
@@ -39,61 +39,6 @@ const char* const scripts[] = {
     "pragma user_version = -1;\n"
     "update Chats set Subject = substr(Subject, 2);\n"
     "pragma user_version = 3;\n"};
-
-enum Fault { Kill, DiskFull };
-
-// The calls by which SQLite changes files are counted, and the fault happens at one of them. The
-// plan is shared with the processes that follow it.
-struct Plan {
-  Fault fault;
-  int left;  // calls before it
-};
-Plan* const plan = static_cast<Plan*>(
-    mmap(nullptr, sizeof(Plan), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-
-bool fails() {
-  if (plan->left-- > 0) return false;
-  if (plan->fault == Kill) raise(SIGKILL);
-  errno = plan->left % 2 ? ENOSPC : EDQUOT;  // for SQLite only the first is a full disk
-  return true;
-}
-
-// What is being written when the process dies is written in part.
-ssize_t writeCall(int file, const void* data, std::size_t size) {
-  if (plan->left == 0 && plan->fault == Kill) size = write(file, data, size / 2);
-  return fails() ? -1 : write(file, data, size);
-}
-
-ssize_t pwriteCall(int file, const void* data, std::size_t size, off_t at) {
-  if (plan->left == 0 && plan->fault == Kill) size = pwrite(file, data, size / 2, at);
-  return fails() ? -1 : pwrite(file, data, size, at);
-}
-
-int ftruncateCall(int file, off_t size) { return fails() ? -1 : ftruncate(file, size); }
-
-int unlinkCall(const char* path) { return fails() ? -1 : unlink(path); }
-
-void injectFaults(bool inject) {
-  sqlite3_vfs* const vfs = sqlite3_vfs_find(nullptr);
-  const auto replace = [&](const char* name, auto* call) {
-    vfs->xSetSystemCall(vfs, name, inject ? reinterpret_cast<sqlite3_syscall_ptr>(call) : nullptr);
-  };
-  replace("write", writeCall);
-  replace("pwrite", pwriteCall);
-  replace("pwrite64", pwriteCall);
-  replace("ftruncate", ftruncateCall);
-  replace("unlink", unlinkCall);
-}
-
-template <typename Run>
-void inChild(Run run) {
-  const pid_t child = fork();
-  if (!child) {
-    run();
-    _exit(0);
-  }
-  waitpid(child, nullptr, 0);
-}
 
 struct Start {
   const char* name;
@@ -153,11 +98,11 @@ void expectAllData(const fs::path& file, const Start& start) {
   EXPECT_EQ(result.getString(), "ok");
 }
 
-class Durability : public testing::TestWithParam<std::tuple<Start, Fault>> {};
+class Durability : public testing::TestWithParam<std::tuple<Start, DiskFault>> {};
 
 TEST_P(Durability, KeepsAllDataWheneverAnUpgradeStops) {
   const Start start = std::get<0>(GetParam());
-  const Fault fault = std::get<1>(GetParam());
+  const DiskFault fault = std::get<1>(GetParam());
   log::setThreshold(0);
   setenv("TMPDIR", "/dev/shm", 1);  // thousands of synchronised writes take their time on a disk
   const TempDir folder;
@@ -169,21 +114,17 @@ TEST_P(Durability, KeepsAllDataWheneverAnUpgradeStops) {
     SCOPED_TRACE("until call " + std::to_string(call));
     fs::copy(folder / "first", folder / "next");
     const fs::path file = folder / "next/chats.db";
-    *plan = {fault, call};
-    const auto upgrade = [&] {
+    const int calls = testing_support::withDiskFault(fault, call, [&] {
       try {
         Database(sqlite(), file, scripts, start.settings());
       } catch (const db_critical_error& e) {
         EXPECT_FALSE(e.blamesFile()) << "its owner would delete the file: " << e.what();
       }
-    };
-    injectFaults(true);
-    fault == Kill ? inChild(upgrade) : upgrade();
-    injectFaults(false);
+    });
     expectAllData(file, start);
     EXPECT_LE(std::distance(fs::directory_iterator(folder / "next"), {}), 2) << "leftovers";
     fs::remove_all(folder / "next");
-    return call - plan->left;
+    return calls;
   };
 
   const int calls = upgradeUntil(std::numeric_limits<int>::max());
@@ -219,10 +160,10 @@ INSTANTIATE_TEST_SUITE_P(
                         Start{"ToBeEncrypted", "", "key", true, true},
                         Start{"Interrupted", "", "", false, false, true},
                         Start{"InterruptedToBeEncrypted", "", "key", true, false, true}),
-        testing::Values(Kill, DiskFull)),
+        testing::Values(DiskFault::Kill, DiskFault::DiskFull)),
     [](const auto& info) {
       return std::string(std::get<0>(info.param).name) +
-             (std::get<1>(info.param) == Kill ? "Killed" : "DiskFull");
+             (std::get<1>(info.param) == DiskFault::Kill ? "Killed" : "DiskFull");
     });
 
 }  // namespace

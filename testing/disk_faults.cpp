@@ -1,0 +1,75 @@
+#include "testing/disk_faults.h"
+
+#include <sqlite3.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+
+namespace testing_support {
+namespace {
+
+// Shared with the process that may die.
+struct Plan {
+  DiskFault fault;
+  int left;  // calls before it
+};
+Plan* const plan = static_cast<Plan*>(
+    mmap(nullptr, sizeof(Plan), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+
+bool fails() {
+  if (plan->left-- > 0) return false;
+  if (plan->fault == DiskFault::Kill) raise(SIGKILL);
+  errno = plan->left % 2 ? ENOSPC : EDQUOT;  // for SQLite only the first is a full disk
+  return true;
+}
+
+// What is being written when the process dies is written in part.
+ssize_t writeCall(int file, const void* data, std::size_t size) {
+  if (plan->left == 0 && plan->fault == DiskFault::Kill) size = write(file, data, size / 2);
+  return fails() ? -1 : write(file, data, size);
+}
+
+ssize_t pwriteCall(int file, const void* data, std::size_t size, off_t at) {
+  if (plan->left == 0 && plan->fault == DiskFault::Kill) size = pwrite(file, data, size / 2, at);
+  return fails() ? -1 : pwrite(file, data, size, at);
+}
+
+int ftruncateCall(int file, off_t size) { return fails() ? -1 : ftruncate(file, size); }
+
+int unlinkCall(const char* path) { return fails() ? -1 : unlink(path); }
+
+void injectFaults(bool inject) {
+  sqlite3_vfs* const vfs = sqlite3_vfs_find(nullptr);
+  const auto replace = [&](const char* name, auto* call) {
+    vfs->xSetSystemCall(vfs, name, inject ? reinterpret_cast<sqlite3_syscall_ptr>(call) : nullptr);
+  };
+  replace("write", writeCall);
+  replace("pwrite", pwriteCall);
+  replace("pwrite64", pwriteCall);
+  replace("ftruncate", ftruncateCall);
+  replace("unlink", unlinkCall);
+}
+
+}  // namespace
+
+void inChild(const std::function<void()>& function) {
+  const pid_t child = fork();
+  if (!child) {
+    function();
+    _exit(0);
+  }
+  waitpid(child, nullptr, 0);
+}
+
+int withDiskFault(DiskFault fault, int call, const std::function<void()>& function) {
+  *plan = {fault, call};
+  injectFaults(true);
+  fault == DiskFault::Kill ? inChild(function) : function();
+  injectFaults(false);
+  return call - plan->left;
+}
+
+}  // namespace testing_support
