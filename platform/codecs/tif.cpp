@@ -39,8 +39,7 @@ class Decoder {
     if (!isInPlace && !buffer) return img_no_memory;
     uint8_t* const all = isInPlace ? static_cast<uint8_t*>(header.pixels) : buffer.get();
     if (!TIFFReadRGBAImageOriented(tiff_, width, height, reinterpret_cast<uint32_t*>(all),
-                                   ORIENTATION_TOPLEFT, 0) ||
-        !unread_) {
+                                   ORIENTATION_TOPLEFT, true)) {  // stops at an error
       return img_failed;
     }
     for (uint64_t i = 0; i < pixels; ++i) {
