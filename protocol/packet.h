@@ -39,7 +39,7 @@ class Serializer {
 
   struct Options {
     bool withPacketInfo = false;
-    std::optional<MessagePriority::type> priority;  // brings a PacketInfo too
+    std::optional<MessagePriority::type> priority = {};  // brings a PacketInfo too
   };
 
   explicit Serializer(FillPacketInfo fillPacketInfo);

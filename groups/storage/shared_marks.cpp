@@ -65,7 +65,8 @@ std::uint32_t SharedDatabase::getUnseenUpdatesContributorCount(std::uint32_t gro
                 [&] {
                   const KeyPattern keys =
                       isPrefix || uri.empty() ? KeyPattern::startingWith(uri) : KeyPattern{uri};
-                  const auto group = groupId ? std::optional(groupId) : std::nullopt;
+                  std::optional<std::uint32_t> group;
+                  if (groupId) group = groupId;
                   Query row(db_, Sql("select coalesce(sum(TimeReceived), 0) from KGXRecords") +
                                      where(group, keys));
                   return bind(row, group, keys).value<std::uint32_t>();
