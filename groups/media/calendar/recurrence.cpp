@@ -161,11 +161,15 @@ std::optional<Occurrence> RecurrenceBase::getNextOccurrence(std::uint32_t now,
   // One that began up to its duration ago is still in progress.
   const Duration duration = boost::posix_time::seconds(durationSeconds_);
   const Date earliest = std::max(startDate_, dateOf(addDuration(localNow, -duration)));
-  for (std::uint64_t number = prv_getFirstFrom(earliest);; ++number) {
+  const std::uint64_t first = prv_getFirstFrom(earliest);
+  for (std::uint64_t number = first;; ++number) {
     const LocalTime start = prv_getOccurrence(number);
     const LocalTime end = addDuration(start, duration);
     if (end.is_special()) {
-      YUL_LOG(4) << kName << ": Failed to calculate next candidate occurrence; failing";
+      number == first
+          ? YUL_LOG(4) << kName << ": Starting candidate is not a valid date/time; failing"
+          : YUL_LOG(4) << kName << ": Failed to calculate next candidate occurrence from "
+                       << prv_getOccurrence(number - 1) << "; failing";
       return std::nullopt;
     }
     if (dateOf(start) > limit) {

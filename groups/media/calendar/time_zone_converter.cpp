@@ -29,7 +29,10 @@ TimeZoneConverter::TimeZoneConverter() {
 void TimeZoneConverter::prv_populateTimeZoneDB() {
   for (const auto& [rules, names] : builtInZones()) {
     const auto zone = boost::make_shared<boost::local_time::posix_time_zone>(rules);
-    for (const char* name : names) zones_[name] = zone;
+    for (const char* name : names) {
+      YUL_LOG(8) << kName << "::parseTimeZoneString Adding timezone \"" << name << '"';
+      zones_[name] = zone;
+    }
   }
   YUL_LOG(5) << kName << "::populateTimeZoneDB: List size=" << zones_.size();
 }
