@@ -10,6 +10,16 @@ Connection::Connection(const yul::db::Sqlite3& sqlite, const std::filesystem::pa
   prv_open();
 }
 
+yul::db::Database& Connection::database() const {
+  if (!database_) throw yul::db::db_error("The groups database is closed");
+  return *database_;
+}
+
+Connection::operator yul::db::StatementCache&() const {
+  database();
+  return *statements_;
+}
+
 void Connection::prv_open() {
   YUL_LOG(5) << "KGX::database::DatabaseManager: Initializing databases";
   database_ = std::make_unique<yul::db::Database>(sqlite_, file_, groupsScripts(), settings_);

@@ -22,8 +22,9 @@ class Connection {
   Connection(const yul::db::Sqlite3& sqlite, const std::filesystem::path& file,
              yul::db::Database::Settings settings);
 
-  yul::db::Database& database() const { return *database_; }  // for transactions
-  operator yul::db::StatementCache&() const { return *statements_; }
+  // These throw yul::db::db_error while there is no file, after a restart that failed.
+  yul::db::Database& database() const;  // for transactions
+  operator yul::db::StatementCache&() const;
   Connection& connection() { return *this; }
 
  protected:

@@ -61,7 +61,7 @@ insert into KGXRecords values (7, 101, 50, 3, 0, '', '', '.Hide', x'04'),
     EXPECT_THAT(column(old, "select TableId from KGXRecords where Key = '.Hide'"),
                 ElementsAre("101"));  // nothing came after it was hidden
     run(old, R"sql(
-insert into ConvLabels values (7, 'chat', '2'), (7, 'old', '1');
+insert into ConvLabels values (7, 'chat', '2'), (7, 'old', '1'), (7, 'new', 'conversation 1');
 insert into GroupInvitations (GroupName, GroupDescription, InviterPin, InvitationId, InviterName,
   SharedSecretHint, GroupIconIndex, Reinvite, Invitee, TimeStamp)
   values ('g', '', '0000000b', 77, 'Bob', '', 0, 0, '', 1);)sql");
@@ -85,7 +85,7 @@ insert into GroupInvitations (GroupName, GroupDescription, InviterPin, Invitatio
               ElementsAre("KGXK 7201000 2419201000 m1", "proxy 901000 5 m2", "KGXD 121000 5 m3",
                           "KGXD 86401000 5 m5", "CURL 0 5 m6"));
   EXPECT_THAT(db.column("select ConversationId || Name || Label from Conversations order by 1"),
-              ElementsAre("1chat1", "2old2"));
+              ElementsAre("1chat1", "2old2", "3new3"));
   EXPECT_EQ(db->getGroupInvitationById(77).value().inviterName, "Bob");
   EXPECT_THAT(db.column("pragma foreign_key_check"), IsEmpty());
 
@@ -102,6 +102,12 @@ TEST(GroupsSchema, ErasesAndStartsAgain) {
   EXPECT_EQ(db->getNumberOfGroups(), 0u);
   EXPECT_EQ(db->getTableId(1, "#DATA"), 0u);
   EXPECT_EQ(db->database().userVersion(), 20);
+
+  // Without a file, everything fails as with a broken one.
+  const testing_support::CapturedLog quiet(0);
+  std::filesystem::remove_all(db.folder());
+  EXPECT_THROW(db->eraseAndRestartDatabase(), yul::db::db_error);
+  EXPECT_FALSE(db->createGroupFromUniqueName("Climbers~1234567", "", 0));
 }
 
 TEST(GroupsSchema, KeepsTheProfile) {

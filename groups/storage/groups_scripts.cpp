@@ -138,7 +138,7 @@ create table MembershipRequests (
 create index MembershipRequests_ServerGroupId on MembershipRequests (ServerGroupId);
 alter table KGXRecords add CreatorRegistrationId integer not null default 0;
 create table KGXContacts (
-  ContactId integer primary key autoincrement, RegistrationId integer not null,
+  ContactId integer primary key autoincrement not null, RegistrationId integer not null,
   RegistrationIdTime integer not null, Pin text, Name text, NameTime integer, Avatar text,
   AvatarTime integer);
 create unique index KGXContacts_RegId on KGXContacts (RegistrationId);
@@ -202,7 +202,8 @@ drop table GroupInvitations;
 alter table GroupInvitationsNew rename to GroupInvitations;
 create unique index AK1_GroupInvitations on GroupInvitations (InvitationId, InviterPin);
 )sql",
-    // An old label may be another conversation's new one: all leave before any arrives.
+    // An old label may be another conversation's new one: all leave before any arrives, to bytes,
+    // which are no text's equal.
     R"sql(create table Chats (
   ConversationId integer not null, Key text not null, OrderId integer not null,
   Type integer not null, Message text not null, Time integer not null,
@@ -221,7 +222,7 @@ insert into SpecialRecords (Key, Value) values ('UpgradeChatsTable', '0');
 alter table Conversations add Ttl integer not null default 2592000000;
 insert into SpecialRecords (Key, Value) values ('UpgradeConvTtl', 'true');
 delete from SpecialRecords where Key in ('UpgradeChatExpiry', 'FixCorruptedRecords');
-update Conversations set Label = 'conversation ' || ConversationId;
+update Conversations set Label = cast(ConversationId as blob);
 update Conversations set Label = ConversationId;
 )sql"};
 
