@@ -97,38 +97,40 @@ std::optional<GroupInvitation> readFirst(Query& row) {
   return row.next() ? std::optional(readInvitation(row)) : std::nullopt;
 }
 
-// What an update writes, too.
-void bindFields(Query& query, const GroupInvitation& i) {
-  query.bind("@groupUri", i.groupUri)
-      .bind("@groupName", i.groupName)
-      .bind("@groupDescription", i.groupDescription)
-      .bind("@inviterPin", i.inviterPin)
-      .bind("@inviterName", i.inviterName)
-      .bind("@sharedSecret", Bytes{i.sharedSecret})
-      .bind("@sharedSecretHint", i.sharedSecretHint)
-      .bind("@timeToLive", i.timeToLive)
-      .bind("@groupIconIndex", i.groupIconIndex)
-      .bind("@reinvite", i.reinvite)
-      .bind("@remoteSigning", Bytes{i.remoteSigningPublicKey})
-      .bind("@remoteEncryption", Bytes{i.remoteEncryptionPublicKey})
-      .bind("@remoteConfirmation", Bytes{i.remoteKeyConfirmation})
-      .bind("@remotePassword", Bytes{i.remotePasswordPublicKey})
-      .bind("@nonce", i.nonce)
-      .bind("@invitee", i.invitee.text())
-      .bind("@timestamp", i.timestamp)
-      .bind("@speke", Bytes{serialized(i.localSpekeKeys)})
-      .bind("@legacySpeke", Bytes{serialized(i.localLegacySpekeKeys)})
-      .bind("@encryption", Bytes{serialized(i.localEncryptionKeys)})
-      .bind("@verifying", Bytes{serialized(i.localVerifyingKeys)})
-      .bind("@isUnread", i.isUnread)
-      .bind("@status", i.status)
-      .bind("@isRejected", i.isRejected)
-      .bind("@isForRestore", i.variantId ? i.invitationId : std::uint16_t{i.isForRestore})
-      .bind("@isLegacy", i.isLegacy)
-      .bind("@numTries", i.numTries)
-      .bind("@isGroupProtected", i.isGroupProtected)
-      .bind("@isRejectedNotProtected", i.isRejectedNotProtected)
-      .bind("@joinerPasswordFailure", i.joinerPasswordFailure);
+// Writes all but what never changes, which is given already.
+template <class Writer>
+std::int64_t write(Writer& writer, const GroupInvitation& i) {
+  return writer.put("GroupUri", i.groupUri)
+      .put("GroupName", i.groupName)
+      .put("GroupDescription", i.groupDescription)
+      .put("InviterPin", i.inviterPin)
+      .put("InviterName", i.inviterName)
+      .put("SharedSecret", Bytes{i.sharedSecret})
+      .put("SharedSecretHint", i.sharedSecretHint)
+      .put("TimeToLive", i.timeToLive)
+      .put("GroupIconIndex", i.groupIconIndex)
+      .put("Reinvite", i.reinvite)
+      .put("RemoteSigningPublicKey", Bytes{i.remoteSigningPublicKey})
+      .put("RemoteEncryptionPublicKey", Bytes{i.remoteEncryptionPublicKey})
+      .put("RemoteKeyConfirmation", Bytes{i.remoteKeyConfirmation})
+      .put("RemotePasswordPublicKey", Bytes{i.remotePasswordPublicKey})
+      .put("Nonce", i.nonce)
+      .put("Invitee", i.invitee.text())
+      .put("TimeStamp", i.timestamp)
+      .put("LocalSpekeKeys", Bytes{serialized(i.localSpekeKeys)})
+      .put("LocalLegacySpekeKeys", Bytes{serialized(i.localLegacySpekeKeys)})
+      .put("LocalEncryptionKeys", Bytes{serialized(i.localEncryptionKeys)})
+      .put("LocalVerifyingKeys", Bytes{serialized(i.localVerifyingKeys)})
+      .put("IsUnread", i.isUnread)
+      .put("Status", i.status)
+      .put("IsRejected", i.isRejected)
+      .put("IsForRestore", i.variantId ? i.invitationId : std::uint16_t{i.isForRestore})
+      .put("IsLegacy", i.isLegacy)
+      .put("NumTries", i.numTries)
+      .put("IsGroupProtected", i.isGroupProtected)
+      .put("IsRejectedNotProtected", i.isRejectedNotProtected)
+      .put("JoinerPasswordFailure", i.joinerPasswordFailure)
+      .run();
 }
 
 bool hasExpired(const GroupInvitation& i, std::uint64_t now) {
@@ -163,28 +165,10 @@ std::uint16_t InvitationDatabase::generateInvitationId() {
 
 bool InvitationDatabase::addGroupInvitation(GroupInvitation& invitation) {
   return succeeds(Failure(2, "::addGroupInvitation: error: "), [&] {
-    Query query(
-        db_,
-        "insert into GroupInvitations (GroupUri, GroupName, GroupDescription, InviterPin, "
-        "InvitationId, InviterName, SharedSecret, SharedSecretHint, TimeToLive, GroupIconIndex, "
-        "Reinvite, RemoteSigningPublicKey, RemoteEncryptionPublicKey, RemoteKeyConfirmation, "
-        "RemotePasswordPublicKey, Nonce, Invitee, TimeStamp, LocalSpekeKeys, "
-        "LocalLegacySpekeKeys, LocalEncryptionKeys, LocalVerifyingKeys, IsUnread, Status, "
-        "IsRejected, IsForRestore, IsLegacy, NumTries, IsGroupProtected, IsRejectedNotProtected, "
-        "InviteeVanityPin, JoinerPasswordFailure) values (@groupUri, @groupName, "
-        "@groupDescription, @inviterPin, @invitationId, @inviterName, @sharedSecret, "
-        "@sharedSecretHint, @timeToLive, @groupIconIndex, @reinvite, @remoteSigning, "
-        "@remoteEncryption, @remoteConfirmation, @remotePassword, @nonce, @invitee, @timestamp, "
-        "@speke, @legacySpeke, @encryption, @verifying, @isUnread, @status, @isRejected, "
-        "@isForRestore, @isLegacy, @numTries, @isGroupProtected, @isRejectedNotProtected, "
-        "@vanityPin, @joinerPasswordFailure)");
-    bindFields(query, invitation);
-    query
-        .bind("@invitationId",
-              invitation.variantId ? invitation.variantId : invitation.invitationId)
-        .bind("@vanityPin", invitation.inviteeVanityPin)
-        .run();
-    invitation.rowId = db_.database().lastInsertRowid();
+    const auto id = invitation.variantId ? invitation.variantId : invitation.invitationId;
+    yul::db::Insert insert(db_, "GroupInvitations");
+    insert.put("InvitationId", id).put("InviteeVanityPin", invitation.inviteeVanityPin);
+    invitation.rowId = write(insert, invitation);
     YUL_LOG(6) << logName << " rowId=" << invitation.rowId;
   });
 }
@@ -192,24 +176,8 @@ bool InvitationDatabase::addGroupInvitation(GroupInvitation& invitation) {
 bool InvitationDatabase::updateGroupInvitation(const GroupInvitation& invitation) {
   YUL_LOG(6) << logName << "::updateGroupInvitation: rowId=" << invitation.rowId;
   return succeeds(Failure(2, "::updateGroupInvitation: "), [&] {
-    Query query(
-        db_,
-        "update GroupInvitations set GroupUri = @groupUri, GroupName = @groupName, "
-        "GroupDescription = @groupDescription, InviterPin = @inviterPin, "
-        "InviterName = @inviterName, SharedSecret = @sharedSecret, "
-        "SharedSecretHint = @sharedSecretHint, TimeToLive = @timeToLive, "
-        "GroupIconIndex = @groupIconIndex, Reinvite = @reinvite, "
-        "RemoteSigningPublicKey = @remoteSigning, RemoteEncryptionPublicKey = @remoteEncryption, "
-        "RemoteKeyConfirmation = @remoteConfirmation, RemotePasswordPublicKey = @remotePassword, "
-        "Nonce = @nonce, Invitee = @invitee, TimeStamp = @timestamp, LocalSpekeKeys = @speke, "
-        "LocalLegacySpekeKeys = @legacySpeke, LocalEncryptionKeys = @encryption, "
-        "LocalVerifyingKeys = @verifying, IsUnread = @isUnread, Status = @status, "
-        "IsRejected = @isRejected, IsForRestore = @isForRestore, IsLegacy = @isLegacy, "
-        "NumTries = @numTries, IsGroupProtected = @isGroupProtected, "
-        "IsRejectedNotProtected = @isRejectedNotProtected, "
-        "JoinerPasswordFailure = @joinerPasswordFailure where InvitationRowId = @rowId");
-    bindFields(query, invitation);
-    query.bind("@rowId", invitation.rowId).run();
+    yul::db::Update update(db_, "GroupInvitations");
+    write(update.where("InvitationRowId", invitation.rowId), invitation);
   });
 }
 

@@ -54,30 +54,23 @@ UnsentMessage readMessage(Query& row) {
 void UnsentMessageStore::addUnsentMessage(UnsentMessage& message) {
   succeeds(Failure(2, "::addUnsentMessage: error for message id ", message.messageId, " : "), [&] {
     yul::db::Transaction transaction(db_.database(), true);
-    Query(db_,
-          "insert into UnsentMessages (MessageId, DestinationPin, MessageType, MessageSubtype, "
-          "State, NextSendTime, GroupId, GroupServerId, SendRetryCounter, AckRetryCounter, "
-          "MessageExpiry, NoDeliveryConfirmation, ForeignKeyData, AppType, AppSubType) values "
-          "(@id, @pins, @type, @subtype, @state, @nextSendTime, @groupId, @groupServerId, "
-          "@sendRetries, @ackRetries, @expiry, @noConfirmation, @foreignKey, @appType, "
-          "@appSubType)")
-        .bind("@id", message.messageId)
-        .bind("@pins", join(message.destinations))
-        .bind("@type", message.messageType)
-        .bind("@subtype", message.subtype)
-        .bind("@state", message.state)
-        .bind("@nextSendTime", message.nextSendTime)
-        .bind("@groupId", message.groupId)
-        .bind("@groupServerId", message.groupServerId)
-        .bind("@sendRetries", message.sendRetries)
-        .bind("@ackRetries", message.ackRetries)
-        .bind("@expiry", message.expiry)
-        .bind("@noConfirmation", message.noDeliveryConfirmation)
-        .bind("@foreignKey", message.foreignKeyData)
-        .bind("@appType", message.appType)
-        .bind("@appSubType", message.appSubType)
-        .run();
-    message.rowId = db_.database().lastInsertRowid();
+    message.rowId = yul::db::Insert(db_, "UnsentMessages")
+                        .put("MessageId", message.messageId)
+                        .put("DestinationPin", join(message.destinations))
+                        .put("MessageType", message.messageType)
+                        .put("MessageSubtype", message.subtype)
+                        .put("State", message.state)
+                        .put("NextSendTime", message.nextSendTime)
+                        .put("GroupId", message.groupId)
+                        .put("GroupServerId", message.groupServerId)
+                        .put("SendRetryCounter", message.sendRetries)
+                        .put("AckRetryCounter", message.ackRetries)
+                        .put("MessageExpiry", message.expiry)
+                        .put("NoDeliveryConfirmation", message.noDeliveryConfirmation)
+                        .put("ForeignKeyData", message.foreignKeyData)
+                        .put("AppType", message.appType)
+                        .put("AppSubType", message.appSubType)
+                        .run();
     Query(db_, "insert into UnsentMessagesData (UnsentMessagesRowId, Message) values (@id, @data)")
         .bind("@id", message.rowId)
         .bind("@data", yul::db::Bytes{message.data})
