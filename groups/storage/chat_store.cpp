@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "groups/storage/connection.h"
-#include "groups/storage/errors.h"
 #include "groups/storage/lazy_transaction.h"
 #include "groups/storage/shared_database.h"
+#include "groups/storage/text.h"
 
 namespace kgx::database {
 
@@ -225,7 +225,7 @@ void ChatStore::getOldChatRecords(OldChats& chats, const OldTables& tables,
         std::optional<std::uint64_t> orderId;
         rows >> orderId;
         chats.emplace_back(std::move(record), orderId.value_or(0));
-      } catch (const utils::corrupt_record_error& e) {
+      } catch (const yul::db::db_error& e) {
         YUL_LOG(2) << logName << "::getOldChatRecords: " << e.what();
       }
     }
@@ -284,15 +284,20 @@ std::uint64_t ChatStore::getLowestChatOrderId(std::uint32_t convId) {
 
 std::uint64_t ChatStore::sortUnsortedChatMessages(std::uint32_t convId) {
   return orElse(std::uint64_t{0}, Failure(2, "::sortUnsortedChatMessages: "), [&] {
+    const std::uint64_t start = utils::nowMs();
     Query rows(db_,
                "select Key, OrderId from Chats where ConversationId = @convId and OrderId = 0 "
                "order by Time");
     const auto places = readPlaces(rows.bind("@convId", convId));
+    const std::uint64_t found = utils::nowMs();
+    YUL_LOG(7) << logName << "::sortUnsortedChatMessages: Finding took " << found - start << "ms";
     if (places.empty()) return std::uint64_t{0};
     std::uint64_t last = getLatestChatRecordId(convId, false, false);
     yul::db::Transaction transaction(db_.database(), true);
     for (const auto& place : places) setOrderId(db_, convId, place.key, ++last);
     transaction.commit();
+    YUL_LOG(7) << logName << "::sortUnsortedChatMessages: Updating took " << utils::nowMs() - found
+               << "ms";
     return last;
   });
 }
@@ -302,10 +307,13 @@ bool ChatStore::resortConversation(std::uint32_t convId, std::uint64_t& firstCha
   YUL_LOG(5) << logName << "::resortConversation: convId=" << convId;
   firstChanged = placed = 0;
   return succeeds(Failure(2, "::resortConversation: error: "), [&] {
+    const std::uint64_t start = utils::nowMs();
     Query rows(db_,
                "select Key, OrderId from Chats where ConversationId = @convId and Hidden = 0 "
                "order by Time");
     const auto places = readPlaces(rows.bind("@convId", convId));
+    const std::uint64_t found = utils::nowMs();
+    YUL_LOG(7) << logName << "::resortConversation: Finding took " << found - start << "ms";
     // Behind the hidden ones; without any, from the first number on.
     std::uint64_t next = getLatestChatRecordId(convId, false, true) + 1;
     if (next == 1) next = std::max<std::uint64_t>(getLowestChatOrderId(convId), 1);
@@ -320,6 +328,8 @@ bool ChatStore::resortConversation(std::uint32_t convId, std::uint64_t& firstCha
       ++next;
     }
     transaction.commit();
+    YUL_LOG(7) << logName << "::resortConversation: Updating took " << utils::nowMs() - found
+               << "ms";
   });
 }
 

@@ -187,7 +187,8 @@ bool DatabaseManager::deleteGroup(const Group& group, bool notifyMembers) {
 std::string DatabaseManager::getCustomGroupIconPath(std::uint32_t groupId) {
   const auto record = getRecord(groupId, tables::settings, keys::customGroupIconPath);
   if (!record || !record->text() || record->text()->empty()) return {};
-  return picturesDirectory_ / std::to_string(groupId) / *record->text();
+  return picturesDirectory_ / std::to_string(groupId) /
+         std::filesystem::path(*record->text()).relative_path();
 }
 
 std::string DatabaseManager::getHashedName(const std::string& name, bool cutAtTilde) {
@@ -228,7 +229,10 @@ Pin DatabaseManager::findPinByRegistrationId(std::uint32_t groupId, std::int64_t
 bool DatabaseManager::listFormerGroupMembers(std::uint32_t groupId,
                                              std::vector<data::GroupContactInactive>& members) {
   Records records;
-  if (!getRecords(groupId, tables::inactiveContacts, records)) return false;
+  if (!check(getRecords(groupId, tables::inactiveContacts, records), 2,
+             "::listFormerGroupMembers: could not load the records of group ", groupId)) {
+    return false;
+  }
   for (const auto& record : records) {
     const Pin pin = utils::pin::fromString(record.key);
     const auto time =

@@ -111,11 +111,15 @@ bool DatabaseManager::getPictureContent(std::uint32_t groupId, std::uint64_t tim
 
 std::string DatabaseManager::getPictureCaption(std::uint32_t groupId, std::uint64_t timestamp) {
   const auto record = getRecord(groupId, tables::pictureCaptions, std::to_string(timestamp));
+  check(record.has_value(), 6, "::getPictureCaption: Cannot find caption for groupId=", groupId,
+        " timestamp=", timestamp);
   return record && record->text() ? *record->text() : std::string();
 }
 
 std::string DatabaseManager::getPictureFileId(std::uint32_t groupId, std::uint64_t timestamp) {
   const auto record = getRecord(groupId, tables::pictureFiles, std::to_string(timestamp));
+  check(record.has_value(), 6, "::getPictureFileId: Cannot find picture id for group=", groupId,
+        " timestamp=", timestamp);
   return record && record->text() ? *record->text() : std::string();
 }
 

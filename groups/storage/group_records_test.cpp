@@ -151,6 +151,8 @@ TEST_F(GroupRecords, RangesKeepWhatIsNextToTheirAnchor) {
 
   // One bad record never stops a list.
   db.run("update KGXRecords set Value = x'06' where Key = 'k8'");
+  add("Cal:", Record("k0", ""));
+  db.run("update KGXRecords set PinAuthor = 'x' where Key = 'k0'");
   none.clear();
   EXPECT_TRUE(db->getRecords(group, "Cal:", none));
   EXPECT_THAT(keysOf(none), ElementsAre("k9"));
@@ -160,6 +162,7 @@ TEST_F(GroupRecords, KnowsTheMembers) {
   addMember(Pin("a"), 10);
   addMember(Pin("b"), 11);
   add(TableId::GroupMembers, Record("0000000c", "key"));  // without a registration id
+  for (const char* bad : {"00000000", "nobody"}) add(TableId::GroupMembers, Record(bad, "key"));
   for (const char* admin : {"0000000b", "0000000d", "nobody"}) {
     add(TableId::Admin, Record(std::string(".Admin-") + admin, ""));
   }

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "groups/storage/database_manager.h"
-#include "groups/storage/errors.h"
 
 namespace kgx::database {
 
@@ -62,7 +61,7 @@ std::optional<std::uint64_t> DatabaseManager::getGroupUpdates(std::uint32_t grou
       rows >> id;
       try {
         newest = std::max(newest, prv_parseUpdates(id, {Record::read(rows)}, items));
-      } catch (const utils::corrupt_record_error& e) {
+      } catch (const yul::db::db_error& e) {
         YUL_LOG(3) << managerName << "::getGroupUpdates: " << e.what();
       }
     }
@@ -81,7 +80,12 @@ bool DatabaseManager::getGroupUpdatesById(std::uint32_t groupId,
 
 std::uint64_t DatabaseManager::getLatestGroupUpdateTimestamp(std::uint32_t groupId) {
   Updates items;
-  if (!getGroupUpdates(groupId, {.limit = 1}, items)) return 0;
+  if (!check(
+          getGroupUpdates(groupId, {.limit = 1}, items).has_value(), 2,
+          "::getLatestGroupUpdateTimestamp: Cannot get latest group update timestamp for groupId=",
+          groupId)) {
+    return 0;
+  }
   return items.empty() ? getSelfJoinTimeForGroup(groupId) : items.front().timestamp;
 }
 

@@ -58,6 +58,7 @@ void PersistedConnection::resumeSending() {
   }
   YUL_LOG(5) << *this << "::resumeSending: retrying ";
   if (!pro_retry()) return;
+  prv_cancelRetry();  // of a pass within the pass
   YUL_LOG(6) << *this << "::resumeSending: scheduling retry for " << retryInterval.count()
              << " seconds from now";
   retryTimer_ = loop_.schedule([this] { yul::guarded(*this, [this] { resumeSending(); }); },

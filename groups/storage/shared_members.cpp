@@ -83,9 +83,13 @@ bool SharedDatabase::listGroupMemberPins(std::uint32_t groupId, utils::PinSet& p
     Query rows(db_, "select Key from KGXRecords where TableId = @tableId and GroupId = @groupId");
     rows.bind("@tableId", TableId::GroupMembers).bind("@groupId", groupId);
     while (rows.next()) {
-      std::string pin;
-      rows >> pin;
-      if (withUser || profile_.pin != pin) pins.add(pin);
+      try {
+        Pin pin;
+        rows >> pin;
+        if (withUser || pin != profile_.pin) pins.add(pin);
+      } catch (const yul::db::db_error& e) {
+        YUL_LOG(2) << logName << "::listGroupMemberPins: " << e.what();
+      }
     }
     YUL_LOG(6) << logName << "::listGroupMemberPins: found " << pins.pins().size() << " pins";
   });
@@ -112,7 +116,7 @@ bool SharedDatabase::listMembers(std::uint32_t groupId, utils::MemberSet& member
           YUL_LOG(2) << logName
                      << "::listMembers: could not get registrationId for PIN=" << record.key;
         }
-      } catch (const utils::corrupt_record_error& e) {
+      } catch (const yul::db::db_error& e) {
         YUL_LOG(6) << logName << "::listMembers: " << e.what();
       }
     }
@@ -142,6 +146,8 @@ std::int64_t SharedDatabase::getRegistrationIdFromPin(std::uint32_t groupId, con
       YUL_LOG(2) << logName
                  << "::getRegistrationIdFromPin: could not get registrationId for PIN=" << pin
                  << ":  record has wrong type.";
+    } else {
+      YUL_LOG(6) << logName << "::getRegistrationIdFromPin: reg: " << id;
     }
     return id;
   });
@@ -180,7 +186,8 @@ std::vector<SharedDatabase::RegistrationIdInfo> SharedDatabase::getRegistrationI
 }
 
 bool SharedDatabase::getMemberKeyRecords(std::uint32_t groupId, Records& records) {
-  return getRecords(groupId, TableId::GroupMembers, records);
+  return check(getRecords(groupId, TableId::GroupMembers, records), 2,
+               "::getMemberKeyRecords: could not load member key records for group ", groupId);
 }
 
 bool SharedDatabase::prv_readKey(std::uint32_t groupId, const char* record, const char* name,
@@ -189,8 +196,8 @@ bool SharedDatabase::prv_readKey(std::uint32_t groupId, const char* record, cons
   const auto found = getRecord(groupId, tables::settings, record);
   if (found && found->bytes()) key = *found->bytes();
   key.empty()
-      ? YUL_LOG(2) << logName << "::readMemberPrivate" << name
-                   << "Key: could not load private key for group " << groupId
+      ? YUL_LOG(2) << logName << "::readMemberPrivate" << name << "Key: " << name
+                   << "PrivateKey could not be read from record"
       : YUL_LOG(7) << logName << "::readMemberPrivate" << name << "Key: read length=" << key.size();
   return !key.empty();
 }

@@ -4,7 +4,6 @@
 
 #include "groups/core/profile.h"
 #include "groups/storage/connection.h"
-#include "groups/storage/errors.h"
 #include "groups/storage/shared_database.h"
 #include "groups/storage/text.h"
 #include "runtime/db/transaction.h"
@@ -41,7 +40,7 @@ void readRecords(Query& rows, SharedDatabase::Records& records) {
   while (rows.next()) {
     try {
       records.push_back(Record::read(rows));
-    } catch (const utils::corrupt_record_error& e) {
+    } catch (const yul::db::db_error& e) {
       YUL_LOG(3) << logName << "::getRecords: detected corrupted record: " << e.what();
     }
   }
