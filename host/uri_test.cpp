@@ -5,6 +5,8 @@
 #include <functional>
 #include <sstream>
 
+#include "runtime/json/reader.h"
+
 namespace kmx::protocol {
 namespace {
 
@@ -60,6 +62,17 @@ TEST(Uri, ReadsOneWordOfAStream) {
   EXPECT_EQ(uri, UserUri(1));
   EXPECT_FALSE(in >> uri);  // the blank before the next word isn't skipped
   EXPECT_EQ(uri, UserUri(1));
+}
+
+TEST(Uri, StandsAloneInJson) {
+  const auto read = [](const std::string& text) {
+    return yul::json::parser::parse('"' + text + '"').as<ConversationUri>();
+  };
+  const std::string uri = "kmxpim://conversation/a";
+  EXPECT_EQ(read(uri), ConversationUri("a"));
+  for (const auto& text : {" " + uri, uri + " ", uri + " b", std::string("a"), std::string()}) {
+    EXPECT_THROW(read(text), yul::json::parser::wrong_type) << text;
+  }
 }
 
 }  // namespace

@@ -13,6 +13,9 @@ namespace yul::json::parser {
 
 namespace {
 
+constexpr const char* badCast =
+    "bad lexical cast: source type value could not be interpreted as target";
+
 // Reads a whole document; the place that takes the tree owns it.
 const Tree* readDocument(std::string_view text, const char* open = nullptr) {
   Cursor cursor(text);
@@ -104,7 +107,7 @@ T Value::prv_convert() const {
   if (std::is_unsigned_v<T> && text.starts_with('-')) prv_throwNotConverted("");
   Wide number;
   if (!boost::conversion::try_lexical_convert(text.data(), text.size(), number)) {
-    prv_throwNotConverted("bad lexical cast: source type value could not be interpreted as target");
+    prv_throwNotConverted(badCast);
   }
   if constexpr (sizeof(T) == 1) {
     if (static_cast<T>(number) != number) prv_throwNotConverted("");
@@ -160,8 +163,7 @@ READS(long double)
 void Value::prv_extract(const std::string& text, void* to, void (*read)(std::istream&, void*)) {
   std::istringstream in(text);
   read(in, to);
-  if (!in || in.peek() != std::istream::traits_type::eof())
-    throw std::runtime_error("no such value");
+  if (!in || in.peek() != std::istream::traits_type::eof()) throw std::runtime_error(badCast);
 }
 
 // Nodes

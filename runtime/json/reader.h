@@ -116,13 +116,16 @@ class Value : public Place {
       prv_throwNotConverted(error.what());
     }
   }
-  // Any other type from a String: one that parses a text, is made of one or read from a stream.
+  // Any other type from a String: one that parses a text, is made of one or read from a stream. A
+  // type that does the first and the last is a word: the text may hold no blanks.
   template <class T>
   T as() const {
     return as([](std::string text) {
-      if constexpr (requires { T::parse(text); }) {
+      constexpr bool parses = requires { T::parse(text); };
+      constexpr bool streams = requires(std::istream & in, T & value) { in >> value; };
+      if constexpr (parses && !streams) {
         return T::parse(text);
-      } else if constexpr (std::is_constructible_v<T, std::string>) {
+      } else if constexpr (!parses && std::is_constructible_v<T, std::string>) {
         return T(std::move(text));
       } else {
         T value{};
