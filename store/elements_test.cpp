@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "runtime/json/reader.h"
-#include "runtime/json/writer.h"
 #include "store/apps/app.h"
 #include "store/apps/app_box.h"
 #include "store/apps/partner_app.h"
@@ -15,11 +14,14 @@
 #include "store/people/emittable_user.h"
 #include "store/people/invitation.h"
 #include "store/profile/settings.h"
+#include "testing/element.h"
 #include "testing/master_db.h"
 
 namespace kmx::data {
 namespace {
 
+using testing_support::element;
+using testing_support::normalJson;
 // One row of everything, with a value in every column that shows.
 constexpr char rows[] = R"sql(
 insert into Users (UserId, RegIdIdent, Pin, QaidEcoIdIdent, EmailIdent, VanityPin, DisplayName,
@@ -64,22 +66,6 @@ update RateKmxNotification set NextDisplayTime = 88;
 update DataBackup set Path = '/b', Last = 87, Error = 2;
 )sql";
 
-std::string write(const auto& record) {
-  std::string text;
-  {
-    JsonWriter element(text);
-    record.toJson(element);
-  }
-  return text;
-}
-
-// The JSON text in the form in which the reader gives it back.
-std::string normal(const std::string& text) {
-  std::string result;
-  JsonReader(text).write(result);
-  return result;
-}
-
 TEST(Elements, HaveAllTheirMembers) {
   testing_support::TestDb db;
   db.run(rows);
@@ -87,10 +73,10 @@ TEST(Elements, HaveAllTheirMembers) {
   const auto only = [&]<class T>(bool (*load)(const ListRequest&, std::vector<T>&)) {
     std::vector<T> records;
     EXPECT_TRUE(load(request, records));
-    return write(records.back());
+    return element(records.back());
   };
-  const auto named = [&]<class T>(std::type_identity<T>, const char* element) {
-    return write(T(request, JsonReader(element)));
+  const auto named = [&]<class T>(std::type_identity<T>, const char* json) {
+    return element(T(request, JsonReader(json)));
   };
   const JsonReader newest(R"({"newest":5})");
   std::vector<FeedLike> likes;
@@ -101,7 +87,7 @@ TEST(Elements, HaveAllTheirMembers) {
     std::string element;
     std::string expected;
   } cases[] = {
-      {"user", write(User(db, 1)),
+      {"user", element(User(db, 1)),
        R"({"uri":"kmxpim://user/id/1","displayName":"Ann \"A\"","nickname":"Nick",
            "pin":"2a000001","regId":"1001","ecoId":"eco","vanityPin":"VANITY","emailAddress":"a@b",
            "contactId":"2","categoryId":"3","avatarHash":"hash","personalMessage":"hello",
@@ -116,7 +102,7 @@ TEST(Elements, HaveAllTheirMembers) {
       {"platformDisabledUsers", only(PlatfromDisabledUser::loadAll),
        R"({"uri":"kmxpim://user/id/1"})"},
       {"platformIgnoredUsers", only(SdkIgnoredUser::loadAll), R"({"uri":"kmxpim://user/id/1"})"},
-      {"category", write(Category(db, 3)), R"({"id":3,"name":"Friends","canDelete":true})"},
+      {"category", element(Category(db, 3)), R"({"id":3,"name":"Friends","canDelete":true})"},
       {"userBlockedItem", only(UserBlockedItem::loadAll),
        R"({"userUri":"kmxpim://user/id/1","type":"RecentUpdateApp",
            "typeUri":"kmxpim://app/pcid/4"})"},
@@ -164,25 +150,25 @@ TEST(Elements, HaveAllTheirMembers) {
            "invitee":"kmxpim://user/id/1","status":"Denied","timestamp":"91"})"},
       {"ephemeralMetaData", named(std::type_identity<EphemeralMetaData>(), R"({"id":"19"})"),
        R"({"id":"19","viewTime":10,"viewed":true,"screenshot":true,"hidden":true})"},
-      {"feedLike", write(likes.at(0)),
+      {"feedLike", element(likes.at(0)),
        R"({"recentUpdateId":"20","userUri":"kmxpim://user/id/1","timestamp":"90"})"},
-      {"policies", write(Policies::load(db)), R"({"a":true,"b":false})"},
-      {"protectionChanged", write(ProtectionChanged::load(db)),
+      {"policies", element(Policies::load(db)), R"({"a":true,"b":false})"},
+      {"protectionChanged", element(ProtectionChanged::load(db)),
        R"({"allowed":true,"preferred":true,"archiving":true})"},
-      {"pingNotificationSetting", write(PingNotificationSetting::load(db)),
+      {"pingNotificationSetting", element(PingNotificationSetting::load(db)),
        R"({"vibrate":true,"vibCount":1,"duration":250,"vibrateOverride":false})"},
-      {"rateKmxNotification", write(RateKmxNotification::load(db, 7)),
+      {"rateKmxNotification", element(RateKmxNotification::load(db, 7)),
        R"({"enabled":true,"nextDisplayTime":"88","delayTime":"7"})"},
-      {"upgradeNotification", write(UpgradeNotification::load(db)),
+      {"upgradeNotification", element(UpgradeNotification::load(db)),
        R"({"showNotification":true,"forceUpgrade":true,"maxSkipsAllowed":"3","skipsRemaining":"2",
            "lastSkipTime":"89"})"},
-      {"dataBackup", write(DataBackup::load(db)),
+      {"dataBackup", element(DataBackup::load(db)),
        R"({"backupFile":"/b","backupPeriod":"86400","lastBackup":"87",
            "mostRecentError":"InsufficientDiskSpace"})"},
   };
   for (const auto& [name, element, expected] : cases) {
     SCOPED_TRACE(name);
-    EXPECT_EQ(normal(element), normal(expected));
+    EXPECT_EQ(normalJson(element), normalJson(expected));
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 
 namespace testing_support {
@@ -14,6 +15,13 @@ std::string element(const auto& record) {
     record.toJson(object);
   }
   return text;
+}
+
+// The JSON text in the form in which the reader gives it back.
+inline std::string normalJson(const std::string& text) {
+  std::string result;
+  yul::json::parser::Object(text).write(result);
+  return result;
 }
 
 }  // namespace testing_support

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "runtime/json/reader.h"
-#include "runtime/json/writer.h"
 #include "store/messages/conversation.h"
 #include "store/messages/location.h"
 #include "store/messages/picture_transfer.h"
@@ -15,11 +14,14 @@
 #include "store/messages/system_message.h"
 #include "store/messages/text_message_context.h"
 #include "store/messages/user_key_exchange.h"
+#include "testing/element.h"
 #include "testing/master_db.h"
 
 namespace kmx::data {
 namespace {
 
+using testing_support::element;
+using testing_support::normalJson;
 constexpr char rows[] = R"sql(
 insert into Users (UserId, Pin, DisplayName) values (1, '2a000001', 'Ann');
 insert into Contacts (ContactId, UserId, CategoryId) values (2, 1, 1);
@@ -49,21 +51,6 @@ insert into UserKeyExchanges values (61, 1, x'ff', 1, 1, 'pass', 'address', 6, 1
   null, null, null, null, null, null);
 )sql";
 
-std::string write(const auto& record) {
-  std::string text;
-  {
-    JsonWriter element(text);
-    record.toJson(element);
-  }
-  return text;
-}
-
-std::string normal(const std::string& text) {
-  std::string result;
-  JsonReader(text).write(result);
-  return result;
-}
-
 class MessageElements : public testing::Test {
  protected:
   MessageElements() { db.run(rows); }
@@ -88,13 +75,13 @@ TEST_F(MessageElements, HaveAllTheirMembers) {
     std::string element;
     std::string expected;
   } cases[] = {
-      {"picture, incoming and large", write(PictureTransfer(db, 21)),
+      {"picture, incoming and large", element(PictureTransfer(db, 21)),
        R"({"id":"21","groupId":"21","incoming":true,"userUri":"kmxpim://user/id/1",
            "higherQualityAvailable":false,"suggestedFilename":"sun.png","success":true,
            "successfulSize":90,"contentType":"image/png","description":"sun",
            "status":"RequestHigherQuality","smallestPicturePath":"/small",
            "largestPicturePath":"/small","metaData":"meta"})"},
-      {"picture, outgoing", write(PictureTransfer(db, 22)),
+      {"picture, outgoing", element(PictureTransfer(db, 22)),
        R"({"id":"22","groupId":"21","incoming":false,"userUri":"kmxpim://user/id/1",
            "higherQualityAvailable":false,"success":false,"contentType":"image/gif",
            "description":"moon","status":"Idle","mostRecentError":"TooLarge",
@@ -102,63 +89,63 @@ TEST_F(MessageElements, HaveAllTheirMembers) {
            file + R"(","largestPicturePath":"/mine"})"},
       {"picture, progress", change({.id = 12, .bytesTransferred = 1024}),
        R"({"id":"21","currentSize":1024})"},
-      {"picture, change", change({.id = 12, .totalSize = 5}), write(PictureTransfer(db, 21))},
-      {"location", write(Location(db, 31)),
+      {"picture, change", change({.id = 12, .totalSize = 5}), element(PictureTransfer(db, 21))},
+      {"location", element(Location(db, 31)),
        R"({"id":"31","uiId":"ui","latitude":"1.5","longitude":"2.5","altitude":"3.",
            "horizontalAccuracy":"4","name":"Home","street":"Road 1","city":"Bonn","state":"NRW",
            "country":"DE","postalCode":"53111"})"},
       {"location, bare",
-       write(Location::loadByUiId(db, "ui").id == 31 ? Location(db, 32) : Location(db, 31)),
+       element(Location::loadByUiId(db, "ui").id == 31 ? Location(db, 32) : Location(db, 31)),
        R"({"id":"32","latitude":"1.","longitude":"2."})"},
-      {"context, text", write(TextMessageContext(db, 33)),
+      {"context, text", element(TextMessageContext(db, 33)),
        R"({"id":"33","type":"PersonalMessage","content":"mood"})"},
-      {"context, object", write(TextMessageContext(db, 34)),
+      {"context, object", element(TextMessageContext(db, 34)),
        R"({"id":"34","type":"Quote","quote":{"id":"7"}})"},
-      {"systemMessage", write(SystemMessage(db, "s1")),
+      {"systemMessage", element(SystemMessage(db, "s1")),
        R"({"id":"s1","sourceId":"source","title":"Title","body":"Body","read":true})"},
-      {"systemMessage, untitled", write(SystemMessage(request, JsonReader(R"({"id":"s2"})"))),
+      {"systemMessage, untitled", element(SystemMessage(request, JsonReader(R"({"id":"s2"})"))),
        R"({"id":"s2","sourceId":"b","body":"B","read":false})"},
-      {"recentUpdate", write(RecentUpdate::loadById(db, 41)),
+      {"recentUpdate", element(RecentUpdate::loadById(db, 41)),
        R"({"id":"41","userUri":"kmxpim://user/id/1","type":"Protected","read":true,
            "timestamp":"40","oldData":"old","newData":"new","protectedState":"PreferredDisabled",
            "likable":"Local","isLiked":true,"tpaUri":"kmxpim://app/pcid/4"})"},
-      {"recentUpdate, own", write(RecentUpdate(request, JsonReader(R"({"id":"42"})"))),
+      {"recentUpdate, own", element(RecentUpdate(request, JsonReader(R"({"id":"42"})"))),
        R"({"id":"42","userUri":"kmxpim://user/id/0","type":"PersonalMessage","read":false,
            "timestamp":"39","likable":"Remote","likeCount":1})"},
-      {"recentUpdate, liked", write(RecentUpdate::likeOutgoing(db, 41, false)),
+      {"recentUpdate, liked", element(RecentUpdate::likeOutgoing(db, 41, false)),
        R"({"id":"41","isLiked":false})"},
-      {"stickerPack", write(StickerPack(db, 51)),
+      {"stickerPack", element(StickerPack(db, 51)),
        R"({"id":"51","externalId":"pack","name":"Cats","isOwner":true,"timeOwned":"38",
            "iconUrl":"file://)" +
            folder + R"(/icon","hidden":true,"displayOrder":"18446744073709551615"})"},
-      {"stickerPack, not owned", write(StickerPack(db, "other")),
+      {"stickerPack, not owned", element(StickerPack(db, "other")),
        R"({"id":"52","externalId":"other","name":"Dogs","isOwner":false,"iconUrl":""})"},
-      {"stickerPack, icon", write(StickerPack::IconChange{51, "/icon"}),
+      {"stickerPack, icon", element(StickerPack::IconChange{51, "/icon"}),
        R"({"id":"51","iconUrl":"file:///icon"})"},
-      {"localStickerPack", write(LocalStickerPack{51}), R"({"id":"51"})"},
-      {"sticker", write(Sticker(db, 53)),
+      {"localStickerPack", element(LocalStickerPack{51}), R"({"id":"51"})"},
+      {"sticker", element(Sticker(db, 53)),
        R"({"id":"53","externalId":"paw","internalStickerPackId":"51",
            "externalStickerPackId":"pack","displayOrder":"4","name":"Paw","hidden":true,
            "iconUrl":"file://)" +
            folder + R"(/icons/53","thumbnailUrl":""})"},
       {"sticker, files",
-       write(Sticker::Resources{.id = 53, .iconPath = "/i", .thumbnailPath = "/t"}),
+       element(Sticker::Resources{.id = 53, .iconPath = "/i", .thumbnailPath = "/t"}),
        R"({"id":"53","iconUrl":"file:///i","thumbnailUrl":"file:///t"})"},
-      {"stickerImage", write(StickerImage(db, 54)),
+      {"stickerImage", element(StickerImage(db, 54)),
        R"({"id":"54","externalId":"big","internalStickerId":"53","description":"A paw",
            "url":"url","behaviour":{"a":1}})"},
-      {"stickerState", write(StickerState(db)),
+      {"stickerState", element(StickerState(db)),
        R"({"name":"stickerState","value":{"state":"Bus"}})"},
-      {"userKeyExchange", write(UserKeyExchange::loadById(db, 61)),
+      {"userKeyExchange", element(UserKeyExchange::loadById(db, 61)),
        R"({"id":"61","userUri":"kmxpim://user/id/1","password":"pass","address":"address",
            "state":"FailedTimedOut","isObsolete":true,"attemptsMax":5,"attemptsRemaining":4,
            "isInbound":true,"isAutoPassphrase":true,"timestamp":"37"})"},
-      {"userKeyExchange, change", write(update),
+      {"userKeyExchange, change", element(update),
        R"({"id":"61","password":"p","state":"Success","isObsolete":true,"attemptsRemaining":2})"},
   };
   for (const auto& [name, element, expected] : cases) {
     SCOPED_TRACE(name);
-    EXPECT_EQ(normal(element), normal(expected));
+    EXPECT_EQ(normalJson(element), normalJson(expected));
   }
 }
 
@@ -226,7 +213,7 @@ insert into EphemeralMetaData values (82, 81, 't', 5, 0, 0, 0);
     if (bar != std::string::npos) {
       expected += R"(,"ephemeral":{"ephemeralMetaDataId":"82")" + list(about.substr(bar + 1)) + '}';
     }
-    EXPECT_EQ(write(TextMessage::loadById(db, 81)), expected + '}');
+    EXPECT_EQ(element(TextMessage::loadById(db, 81)), expected + '}');
   };
   for (const auto& [type, ordinary, recalled, ephemeral] : cases) {
     const std::string name(nameOf(type));
@@ -241,15 +228,15 @@ insert into EphemeralMetaData values (82, 81, 't', 5, 0, 0, 0);
 
   // Elements of one change.
   const ConversationUri uri("c");
-  EXPECT_EQ(write(TextMessage::StateUpdate(db, 81, TextMessage::State::Read, false)),
+  EXPECT_EQ(element(TextMessage::StateUpdate(db, 81, TextMessage::State::Read, false)),
             R"({"id":"9","conv":"c","status":"Read","statusIsPartial":false})");
-  EXPECT_EQ(write(TextMessage::RecallUpdate{uri, 9, TextMessage::RecallState::Failed}),
+  EXPECT_EQ(element(TextMessage::RecallUpdate{uri, 9, TextMessage::RecallState::Failed}),
             R"({"id":"9","conv":"c","recallStatus":"Failed"})");
-  EXPECT_EQ(write(TextMessage::AdReference{uri, 9}), R"({"id":"9","conv":"c","adId":""})");
-  EXPECT_EQ(write(TextMessage::UpdateForeignId{81, 53, 9, "c"}),
+  EXPECT_EQ(element(TextMessage::AdReference{uri, 9}), R"({"id":"9","conv":"c","adId":""})");
+  EXPECT_EQ(element(TextMessage::UpdateForeignId{81, 53, 9, "c"}),
             R"({"id":"9","conv":"c","stickerId":"53"})");
   db.run("insert into RecipientStates values (81, 6, 3, 0, 0)");
-  EXPECT_EQ(write(RecipientState(db, 81, 1)), R"({"uri":"kmxpim://user/id/1"})");
+  EXPECT_EQ(element(RecipientState(db, 81, 1)), R"({"uri":"kmxpim://user/id/1"})");
 }
 
 }  // namespace
