@@ -96,6 +96,14 @@ void afterCommit(db::MasterDb& db, std::function<void()> action) {
   });
 }
 
+void removeWithRecord(db::MasterDb& db, const fs::path& path, std::string failure, int logLevel) {
+  afterCommit(db, [path, failure = std::move(failure), logLevel] {
+    std::error_code error;
+    fs::remove_all(path, error);
+    if (error) YUL_LOG(logLevel) << failure << ": " << error.message();
+  });
+}
+
 }  // namespace kmx::data::files
 
 namespace kmx::data::avatar {

@@ -30,6 +30,9 @@ void removeUnreferenced(db::MasterDb& db, db::Sql table, db::Sql column,
 // For files of records that are being removed: runs the action when that is stored, which is at
 // once or with the commit of the open transaction.
 void afterCommit(db::MasterDb& db, std::function<void()> action);
+// Then removes a file or folder. When it can't, that is logged: the failure's text and the reason.
+void removeWithRecord(db::MasterDb& db, const std::filesystem::path& path, std::string failure,
+                      int logLevel = 3);
 
 }  // namespace kmx::data::files
 

@@ -319,7 +319,7 @@ create table TextMessages (
   Flags integer not null, Priority integer);
 create unique index TextMessages_AK1 on TextMessages (Ordinal, ConversationId);
 create unique index TextMessages_AK2 on TextMessages (ExternalId, ConversationId, ParticipantId);
-create index TextMessages_FK1 on TextMessages (ConversationId);
+create index TextMessages_FK1 on TextMessages (ConversationId, Ordinal);
 create index TextMessages_FK2 on TextMessages (FileTransferId) where FileTransferId is not null;
 create index TextMessages_FK3
   on TextMessages (PictureTransferId) where PictureTransferId is not null;
@@ -339,9 +339,8 @@ create index TextMessages_FK11
 create index TextMessages_FK12 on TextMessages (ParticipantId, Ordinal);
 create index TextMessages_IX1 on TextMessages (ExpiryTimestamp) where ExpiryTimestamp is not null;
 create index TextMessages_IX2 on TextMessages (SharedAdId) where SharedAdId is not null;
-create index TextMessages_IX3 on TextMessages (ConversationId, Ordinal);
 -- Received and unread.
-create index TextMessages_IX4 on TextMessages (ConversationId, Ordinal)
+create index TextMessages_IX3 on TextMessages (ConversationId, Ordinal)
   where Flags & 1 and State not in (1, 5);
 
 create table RecipientStates (
@@ -380,6 +379,7 @@ create index FileTransfers_FK1 on FileTransfers (ParticipantId);
 create index FileTransfers_FK2 on FileTransfers (ContactId);
 create index FileTransfers_IX1 on FileTransfers (GroupId) where GroupId is not null;
 create index FileTransfers_IX2 on FileTransfers (UserId);
+create index FileTransfers_IX3 on FileTransfers (ConversationId);
 
 create table FileTransferData (
   FileTransferId integer primary key not null references FileTransfers (FileTransferId)
@@ -416,6 +416,7 @@ create table Locations (
   LocationId integer primary key autoincrement, UiId text, Latitude text not null,
   Longitude text not null, Altitude text, Accuracy text, Name text, Street text, City text,
   State text, Country text, PostalCode text);
+create index Locations_IX1 on Locations (UiId) where UiId is not null;
 
 create table RecentUpdates (
   RecentUpdateId integer primary key autoincrement,

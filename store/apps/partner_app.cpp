@@ -31,11 +31,8 @@ void read(MasterDb& db, Query& row, PartnerApp& app) {
 }
 
 void removeFolder(MasterDb& db, std::int64_t id) {
-  std::error_code error;
-  std::filesystem::remove_all(folderOf(db, id), error);
-  if (error) {
-    YUL_LOG(3) << className << ": Can't remove " << folderOf(db, id) << ": " << error.message();
-  }
+  const auto folder = folderOf(db, id);
+  files::removeWithRecord(db, folder, "kmx::data::PartnerApp: Can't remove " + folder.string());
 }
 
 std::optional<std::int64_t> idOf(MasterDb& db, const std::string& appId) {

@@ -68,7 +68,7 @@ void Conversation::findOrCreate(User& party, const db::SqlText& byParty,
   yul::db::Transaction transaction(db_->database(), true);
   // Among the party's chats only: the URI of somebody else's is refused when it is stored.
   const auto find = [&] {
-    Query row(*db_, byParty + " order by C.UriId is @uriId desc, C.UriId is null limit 1");
+    Query row(*db_, byParty + " order by C.UriId = @uriId desc, C.UriId is null limit 1");
     return load(row.bind("@userId", party.id)
                     .bind("@uriId", requested ? std::optional(requested->value()) : std::nullopt));
   };

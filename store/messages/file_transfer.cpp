@@ -1,14 +1,11 @@
 #include "store/messages/file_transfer.h"
 
-#include <unistd.h>
-
-#include <cerrno>
 #include <filesystem>
 
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
-#include "runtime/os/system_error.h"
+#include "store/files.h"
 #include "store/people/user.h"
 #include "store/query.h"
 
@@ -281,9 +278,11 @@ bool FileTransfer::loadData(MasterDb& db, std::int64_t id, std::string& data) {
 
 bool FileTransfer::removeData(MasterDb& db, std::optional<std::int64_t> id) {
   return succeeds(className, ": Can't remove data of FileTransfer: ", [&] {
-    Query(db, "delete from FileTransferData where @id is null or FileTransferId = @id")
-        .bind("@id", id)
-        .run();
+    if (id) {
+      Query(db, "delete from FileTransferData where FileTransferId = @id").bind("@id", *id).run();
+    } else {
+      Query(db, "delete from FileTransferData").run();
+    }
   });
 }
 
@@ -319,10 +318,10 @@ void FileTransfer::removeIfCompleted(MasterDb& db, std::vector<std::int64_t>& re
         for (const auto transfer : ids) {
           const auto path = std::filesystem::path(autoReceiveDirectory) / std::to_string(transfer);
           YUL_LOG(6) << className << ": Deleting auto-accepted path=" << path << " if it exists";
-          if (::unlink(path.c_str()) != 0 && errno != ENOENT) {
-            YUL_LOG(2) << className << ": Can't unlink auto-accepted file=" << path
-                       << "; will try on next restart: " << yul::os::errorText(errno);
-          }
+          files::removeWithRecord(db, path,
+                                  "kmx::data::FileTransfer: Can't unlink auto-accepted file=" +
+                                      path.string() + "; will try on next restart",
+                                  2);
           Query(db, "delete from FileTransfers where FileTransferId = @id")
               .bind("@id", transfer)
               .run();

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "runtime/db/transaction.h"
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "store/messages/small_records.h"
@@ -88,9 +89,16 @@ TEST_F(FileTransfers, GoOnceFinishedAndUnreferenced) {
     FileTransfer::removeIfCompleted(db, removed, users, db.folder(), std::nullopt, pin,
                                     conversation);
   };
-  remove(Pin("2b000002"), std::nullopt);
   remove(std::nullopt, 2);
+  EXPECT_THAT(db.scans(), IsEmpty());
+  remove(Pin("2b000002"), std::nullopt);
   EXPECT_THAT(removed, IsEmpty());
+  {
+    const yul::db::Transaction undone(db->database());
+    remove(std::nullopt, std::nullopt);
+  }
+  EXPECT_EQ(std::exchange(removed, {}).size(), 1u);
+  EXPECT_TRUE(std::filesystem::exists(file));
   remove(Pin("2a000001"), 1);
   EXPECT_THAT(removed, ElementsAre(finished.id));
   EXPECT_FALSE(std::filesystem::exists(file));

@@ -107,8 +107,14 @@ Location::Location(MasterDb& db, std::int64_t wanted) {
   prv_read(row);
 }
 
-Location::Location(const ListRequest& request, const JsonReader& element)
-    : Location(request.db, idMember(element)) {}
+Location::Location(const ListRequest& request, const JsonReader& element) {
+  const auto wanted = idMember(element);
+  Query row(request.db, baseSelect + " where LocationId = @locationId");
+  if (!row.bind("@locationId", wanted).next()) {
+    throw not_found("Failed to load Location with locationId=" + std::to_string(wanted));
+  }
+  prv_read(row);
+}
 
 Location Location::loadByUiId(MasterDb& db, const std::string& uiId) {
   Query row(db, baseSelect + " where UiId = @uiId");

@@ -31,6 +31,7 @@ void Participant::prv_read(Query& row) {
   row >> conversationId >> uriId >> state >> isInitial >> timestamp;
   wasActive = state == State::Active;
   if (uriId) conversationUri = ConversationUri(*uriId);
+  YUL_LOG(6) << *this << ": Loaded existing participant.";
 }
 
 Participant Participant::prv_load(MasterDb& db, Query& row) {
@@ -39,7 +40,6 @@ Participant Participant::prv_load(MasterDb& db, Query& row) {
   Participant participant{User(db, userId)};
   participant.id = id;
   participant.prv_read(row);
-  YUL_LOG(6) << participant << ": Loaded existing participant.";
   return participant;
 }
 

@@ -149,13 +149,14 @@ bool PictureTransfer::loadMatching(const ListRequest& request,
           " join FileTransfers F on F.FileTransferId = PT.SmallFileTransferId"
           " join Conversations C on C.ConversationId = F.ConversationId and C.UriId = @uriId";
     }
-    sql += " where (@groupId is null or PT.GroupId = @groupId)";
+    sql += groupId ? Sql(" where PT.GroupId = @groupId") : Sql(" where 1");
     if (leaderOnly.value_or(false)) {
       sql += " and (PT.GroupId is null or PT.GroupId = PT.PictureTransferId)";
     }
     Query rows(request.db, sql);
     if (uri) rows.bind("@uriId", uri->value());
-    prv_load(request.db, rows.bind("@groupId", groupId), pictures);
+    if (groupId) rows.bind("@groupId", *groupId);
+    prv_load(request.db, rows, pictures);
   });
 }
 
@@ -226,7 +227,11 @@ void PictureTransfer::removeIfCompleted(MasterDb& db, std::vector<std::int64_t>&
         if (id) sql += " and (PT.PictureTransferId = @id or PT.GroupId = @id)";
         if (pin) sql += " and S.RemotePin = @pin";
         if (conversationId) {
-          sql += " and (S.ConversationId = @convId or L.ConversationId = @convId)";
+          sql +=
+              " and (PT.SmallFileTransferId in"
+              " (select FileTransferId from FileTransfers where ConversationId = @convId)"
+              " or PT.LargeFileTransferId in"
+              " (select FileTransferId from FileTransfers where ConversationId = @convId))";
         }
         std::set<std::int64_t> transfers, userIds;
         {
@@ -249,6 +254,14 @@ void PictureTransfer::removeIfCompleted(MasterDb& db, std::vector<std::int64_t>&
               .run();
         }
         for (const auto transfer : transfers) {
+          const auto path = fileOf(autoReceiveDirectory, transfer);
+          YUL_LOG(6) << className << ": Deleting associated picture file=" << path
+                     << " if it exists";
+          files::removeWithRecord(
+              db, path,
+              "kmx::data::PictureTransfer: Can't unlink received picture file=" + path +
+                  "; will try on next restart",
+              2);
           Query(db, "delete from FileTransfers where FileTransferId = @id")
               .bind("@id", transfer)
               .run();
@@ -256,18 +269,6 @@ void PictureTransfer::removeIfCompleted(MasterDb& db, std::vector<std::int64_t>&
         for (const auto user : userIds) {
           if (auto uri = User::removeIfUnreferenced(db, user)) users.push_back(*uri);
         }
-        files::afterCommit(db, [transfers, autoReceiveDirectory] {
-          for (const auto transfer : transfers) {
-            const std::filesystem::path path = fileOf(autoReceiveDirectory, transfer);
-            YUL_LOG(6) << className << ": Deleting associated picture file=" << path
-                       << " if it exists";
-            std::error_code error;
-            std::filesystem::remove(path, error);
-            if (!error) continue;
-            YUL_LOG(2) << className << ": Can't unlink received picture file=" << path
-                       << "; will try on next restart: " << error.message();
-          }
-        });
         transaction.commit();
       });
   if (!done) return;

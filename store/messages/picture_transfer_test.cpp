@@ -106,8 +106,9 @@ TEST_F(Pictures, GoWhenNothingShowsThemAnyMore) {
                                        filters...);
     return removed;
   };
-  EXPECT_THAT(remove(std::nullopt, Pin("2c")), IsEmpty());
   EXPECT_THAT(remove(std::nullopt, std::nullopt, 2), ElementsAre(aborted.id));
+  EXPECT_THAT(db.scans(), IsEmpty());
+  EXPECT_THAT(remove(std::nullopt, Pin("2c")), IsEmpty());
   EXPECT_THAT(users, ElementsAre(UserUri(2)));
   EXPECT_THAT(remove(), ElementsAre(done.id));
   EXPECT_FALSE(std::filesystem::exists(file(done.small.id)));

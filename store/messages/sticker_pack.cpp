@@ -228,14 +228,11 @@ bool StickerPack::remove(MasterDb& db, std::int64_t id) {
   const auto text = ": Can't remove StickerPack row id=" + std::to_string(id) + ": ";
   return succeeds(className, text, [&] {
     Query(db, "delete from StickerPacks where StickerPackId = @id").bind("@id", id).run();
-    files::afterCommit(db, [folder = directoryOf(db, id), id] {
-      std::error_code error;
-      std::filesystem::remove_all(folder, error);
-      if (error) {
-        YUL_LOG(3) << className << ": Can't remove directory=" << folder
-                   << " associated with StickerPack row id=" << id << ": " << error.message();
-      }
-    });
+    const auto folder = directoryOf(db, id);
+    files::removeWithRecord(db, folder,
+                            std::string(className) + ": Can't remove directory=\"" +
+                                folder.string() +
+                                "\" associated with StickerPack row id=" + std::to_string(id));
     YUL_LOG(5) << className << ": Removed sticker pack with row id=" << id;
   });
 }

@@ -44,18 +44,6 @@ constexpr Sql unreferenced =
     " and not exists (select 1 from ConfInviteRequests X where X.InvitedUserId = Users.UserId)"
     " and not exists (select 1 from UserKeyExchanges X where X.UserId = Users.UserId)";
 
-// The avatar files of a user that is gone: they go with the commit.
-void removeAvatars(MasterDb& db, std::int64_t userId) {
-  const auto folder = std::filesystem::path(db.config().avatarDirectory) / std::to_string(userId);
-  files::afterCommit(db, [folder] {
-    std::error_code error;
-    std::filesystem::remove_all(folder, error);
-    if (error) {
-      YUL_LOG(3) << "kmx::data::User: Can't remove avatars " << folder << ": " << error.message();
-    }
-  });
-}
-
 std::ostream& operator<<(std::ostream& out, const User::Fields& fields) {
   if (fields.regId) out << " regId=" << *fields.regId;
   if (fields.pin) out << " pin=" << *fields.pin;
@@ -446,7 +434,8 @@ std::optional<UserUri> User::removeIfUnreferenced(MasterDb& db, std::int64_t use
            .run()) {
     return std::nullopt;
   }
-  removeAvatars(db, userId);
+  const auto avatars = std::filesystem::path(db.config().avatarDirectory) / std::to_string(userId);
+  files::removeWithRecord(db, avatars, "kmx::data::User: Can't remove avatars " + avatars.string());
   YUL_LOG(5) << "kmx::data::User: Removed user id=" << userId
              << " because it was no longer referenced";
   return UserUri(userId);
