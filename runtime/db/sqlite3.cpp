@@ -11,6 +11,7 @@ namespace yul::db {
 namespace {
 
 constexpr std::int64_t softHeapLimitBytes = 65536;
+constexpr std::int64_t largeHeapLimitBytes = 4 << 20;
 
 }  // namespace
 
@@ -73,6 +74,9 @@ void Sqlite3::setSoftHeapLimit(std::int64_t bytes) {
 }
 
 std::int64_t Sqlite3::softHeapLimit() const { return sqlite3_soft_heap_limit64(-1); }
+
+LargeCache::LargeCache() : usualLimit_(sqlite3_soft_heap_limit64(largeHeapLimitBytes)) {}
+LargeCache::~LargeCache() { sqlite3_soft_heap_limit64(usualLimit_); }
 
 void Sqlite3::yul_sqlite_log(void*, int code, const char* message) {
   YUL_LOG(7) << "yul::db::Sqlite3::yul_sqlite_log: " << message << " (code=" << code << ")";

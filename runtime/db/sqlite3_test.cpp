@@ -31,6 +31,10 @@ TEST(Sqlite3, IsSetUpOnceAtATime) {
     testing_support::CapturedLog log(threshold);
     {
       const Sqlite3 library(settings);
+      {
+        const LargeCache cache;
+        EXPECT_GT(library.softHeapLimit(), 1'000'000);
+      }
       EXPECT_EQ(library.softHeapLimit(), 65536);
       EXPECT_STREQ(sqlite3_temp_directory, "/tmp");
       EXPECT_EQ(errorOfSecond({}), "yul::db::db_error: Error during configuration");

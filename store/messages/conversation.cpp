@@ -1,5 +1,6 @@
 #include "store/messages/conversation.h"
 
+#include "runtime/db/sqlite3.h"
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
@@ -424,6 +425,7 @@ bool Conversation::hide(MasterDb& db, std::int64_t id) {
 bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& removedUsers,
                           ConversationUri* removed) {
   return succeeds(className, ": Error removing Conversation id=" + std::to_string(id) + ": ", [&] {
+    const yul::db::LargeCache cache;
     yul::db::Transaction transaction(db.database(), true);
     const auto conversation = loadById(db, id, true);
     std::vector<std::int64_t> users;
@@ -467,6 +469,7 @@ bool Conversation::block(MasterDb& db, const std::string& externalId) {
 bool Conversation::clearHistory(MasterDb& db, std::int64_t id) {
   const auto text = ": Error clearing history of Conversation id=" + std::to_string(id) + ": ";
   return succeeds(className, text, [&] {
+    const yul::db::LargeCache cache;
     yul::db::Transaction transaction(db.database(), true);
     Query(db, "delete from TextMessages where ConversationId = @id").bind("@id", id).run();
     Query(db, "update Conversations set MessageCount = 0 where ConversationId = @id")
@@ -479,6 +482,7 @@ bool Conversation::clearHistory(MasterDb& db, std::int64_t id) {
 bool Conversation::clearAllHistory(MasterDb& db, std::vector<Conversation>& conversations) {
   conversations.clear();
   return succeeds(className, ": Error clearing history of all Conversations: ", [&] {
+    const yul::db::LargeCache cache;
     yul::db::Transaction transaction(db.database(), true);
     Query(db, "delete from TextMessages").run();
     Query(db, "update Conversations set MessageCount = 0").run();
