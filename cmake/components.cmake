@@ -57,8 +57,6 @@ function(add_testing)
   add_library(testing STATIC ${support})
   target_link_libraries(testing PUBLIC host_cpp core GTest::gmock OpenSSL::SSL OpenSSL::Crypto
     PRIVATE JPEG::JPEG PNG::PNG GIF::GIF TIFF::TIFF)
-  target_compile_options(testing PUBLIC  # g++ warns of these with designators, too
-    $<$<CXX_COMPILER_ID:GNU>:-Wno-missing-field-initializers>)
   add_dependencies(testing kmxrelay kmxhost kmxhost_java)
   add_library(testing_main OBJECT ${CMAKE_SOURCE_DIR}/testing/main.cpp)
   target_link_libraries(testing_main PRIVATE GTest::gmock)

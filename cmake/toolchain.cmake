@@ -12,6 +12,9 @@ include_directories(${CMAKE_SOURCE_DIR})
 
 add_compile_options(-Wall -Wextra -Werror -fno-semantic-interposition)
 add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wnon-virtual-dtor>)
+# g++ warns of designated initialisers that leave members out, and of empty optionals.
+add_compile_options(
+  "$<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-missing-field-initializers;-Wno-maybe-uninitialized>")
 
 find_program(LLD ld.lld)
 if(LLD)
