@@ -7,6 +7,7 @@
 
 #include "runtime/log/log.h"
 #include "runtime/os/system_error.h"
+#include "runtime/os/text.h"
 
 namespace yul::db {
 namespace detail {
@@ -41,15 +42,14 @@ db_error::db_error(sqlite3* connection, const std::string& text)
     : sqlite_error(connection),
       std::runtime_error(detail::makeWhat("yul::db::db_error: ", text, message, code)) {}
 
-db_critical_error::db_critical_error(sqlite3* connection, const std::string& text,
-                                     std::filesystem::path file)
+db_critical_error::db_critical_error(sqlite3* connection, const std::string& text, std::string file)
     : sqlite_error(connection),
       std::runtime_error(connection
                              ? detail::makeWhat("yul::db::db_critical_error: ", text, message, code)
                              : "yul::db::db_critical_error: " + text),
       file(std::move(file)) {}
 
-db_critical_error::db_critical_error(const db_error& cause, std::filesystem::path file)
+db_critical_error::db_critical_error(const db_error& cause, std::string file)
     : sqlite_error(cause.code),
       std::runtime_error(std::string("yul::db::db_critical_error: ") + cause.what()),
       file(std::move(file)) {}
@@ -70,16 +70,16 @@ bool db_critical_error::blamesFile() const noexcept {
 }
 
 void db_critical_error::deleteFiles() const noexcept {
-  YUL_LOG(5) << "yul::db::db_critical_error: Deleting database file=" << file;
+  YUL_LOG(5) << "yul::db::db_critical_error: Deleting database file=" << os::quotedPath(file);
   if (unlink(file.c_str()) && errno != ENOENT) {
     const int error = errno;
-    YUL_LOG(2) << "yul::db::db_critical_error: Failed to unlink database file=" << file << ": "
-               << os::errorText(error);
+    YUL_LOG(2) << "yul::db::db_critical_error: Failed to unlink database file="
+               << os::quotedPath(file) << ": " << os::errorText(error);
   }
-  if (unlink((file.native() + "-journal").c_str()) && errno != ENOENT) {
+  if (unlink((file + "-journal").c_str()) && errno != ENOENT) {
     const int error = errno;
-    YUL_LOG(2) << "yul::db::db_critical_error: Failed to unlink database journal file=" << file
-               << "-journal: " << os::errorText(error);
+    YUL_LOG(2) << "yul::db::db_critical_error: Failed to unlink database journal file="
+               << os::quotedPath(file) << "-journal: " << os::errorText(error);
   }
 }
 
@@ -94,8 +94,7 @@ db_value_error::db_value_error(const std::string& text)
 
 bool isCritical(int code) { return code == SQLITE_CORRUPT; }
 
-void throwError(int code, sqlite3* connection, const std::filesystem::path& file,
-                const std::string& text) {
+void throwError(int code, sqlite3* connection, const std::string& file, const std::string& text) {
   if (isCritical(code)) throw db_critical_error(connection, text, file);
   throw db_error(connection, text);
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <stdexcept>
 #include <string>
 
@@ -40,8 +39,8 @@ struct db_error : virtual sqlite_error, virtual exception {
 
 // The database can't be used.
 struct db_critical_error : virtual db_error {
-  db_critical_error(sqlite3* connection, const std::string& text, std::filesystem::path file);
-  db_critical_error(const db_error& cause, std::filesystem::path file);
+  db_critical_error(sqlite3* connection, const std::string& text, std::string file);
+  db_critical_error(const db_error& cause, std::string file);
 
   // Whether the file is to blame. When the database was busy, the disk full, memory short and the
   // like, it is not, and must stay.
@@ -50,7 +49,7 @@ struct db_critical_error : virtual db_error {
   // Removes the file and its journal, so that the next start makes a new database.
   void deleteFiles() const noexcept;
 
-  std::filesystem::path file;
+  std::string file;
 };
 
 struct db_name_error : virtual db_error {  // the statement has no such parameter
@@ -73,7 +72,7 @@ bool isCritical(int code);
 bool isTransient(int code);
 
 // Throws the error for a failed call: db_critical_error for a damaged file, otherwise db_error.
-[[noreturn]] void throwError(int code, sqlite3* connection, const std::filesystem::path& file,
+[[noreturn]] void throwError(int code, sqlite3* connection, const std::string& file,
                              const std::string& text);
 
 }  // namespace yul::db

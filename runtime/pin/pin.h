@@ -1,11 +1,12 @@
 #pragma once
 
 #include <compare>
-#include <functional>
+#include <cstdint>
 #include <iosfwd>
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace yul::pin {
 
