@@ -112,6 +112,13 @@ std::string_view Cursor::readString(std::string& unescaped) {
 
 std::string_view Cursor::token() const { return {current, std::find_if(current, end, endsToken)}; }
 
+std::string Cursor::structure(std::string_view text) {
+  std::string shown(text);
+  std::replace_if(
+      shown.begin(), shown.end(), [](char c) { return !endsToken(c); }, '*');
+  return shown;
+}
+
 void Cursor::fail(const std::string& message) const {
   throw invalid_json(message + prv_position());
 }
@@ -121,16 +128,13 @@ void Cursor::failIncomplete(const std::string& message, const char* resume) cons
 }
 
 std::string Cursor::prv_position() const {
-  const auto before = std::min<std::size_t>(32, current - begin);
-  std::string text = " at position " + std::to_string(offset()) + ": ";
-  text.append(current - before, current);
-  if (current != end) {
-    text.append("--HERE-->").append(1, *current);
-    text.append("<--HERE--");
-    text.append(current + 1, std::min<std::size_t>(31, end - current - 1));
-  } else {
-    text.append("<--HERE--");
-  }
+  const std::size_t before = std::min<std::size_t>(32, current - begin);
+  const std::string around =
+      structure({current - before, current + std::min<std::size_t>(32, end - current)});
+  std::string text = " at position " + std::to_string(offset()) + ": " + around.substr(0, before);
+  if (current != end) (text += "--HERE-->") += around[before];
+  text += "<--HERE--";
+  if (current != end) text += around.substr(before + 1);
   return text;
 }
 

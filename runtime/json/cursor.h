@@ -20,7 +20,8 @@ inline constexpr auto tokenEnds = [] {
 }();
 
 // How far a text has been read, and the steps that all parsers take. Errors show the text around
-// the cursor.
+// the cursor. They end up in logs, where nobody's words may appear, so they show its structure with
+// a '*' for every other character.
 struct Cursor {
   explicit Cursor(std::string_view text)
       : current(text.data()), end(text.data() + text.size()), begin(text.data()) {}
@@ -46,6 +47,7 @@ struct Cursor {
 
   static bool endsToken(char c) { return tokenEnds[static_cast<unsigned char>(c)]; }
   std::string_view token() const;
+  static std::string structure(std::string_view text);
 
   [[noreturn]] void fail(const std::string& message) const;
   [[noreturn]] void failIncomplete(const std::string& message, const char* resume) const;

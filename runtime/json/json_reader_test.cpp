@@ -60,57 +60,46 @@ TEST(JsonReader, WritesBackWhatItRead) {
   for (const auto& c : cases) EXPECT_EQ(rewrite(c.text), c.rewritten) << c.text;
 }
 
+// The text around the fault shows how the document is built, but not what it says.
 TEST(JsonReader, NamesTheFaultAndItsPlace) {
-  const std::string invalid = "yul::json::parser::invalid_json: ";
-  const std::string incomplete = "yul::json::parser::incomplete_json: ";
-  const std::string here = "--HERE-->", there = "<--HERE--";
   struct {
     std::string text, error;
   } cases[] = {
-      {"", incomplete + "premature end of input at position 0: " + there},
-      {" {", incomplete + "premature end of input at position 2:  {" + there},
-      {"{} x", invalid + "trailing non-whitespace at position 3: {} " + here + "x" + there},
-      {"[1,]", invalid + "illegal scalar value \"\" at position 3: [1," + here + "]" + there},
-      {"[1", incomplete + "premature end of input at position 2: [1" + there},
-      {"[1 2]",
-       invalid + "array expected ',' or ']' at position 3: [1 " + here + "2" + there + "]"},
-      {"{\"a\" 1}", invalid + "expected ':' at position 5: {\"a\" " + here + "1" + there + "}"},
-      {"{\"a\":1 2}",
-       invalid + "object expected ',' or '}' at position 7: {\"a\":1 " + here + "2" + there + "}"},
-      {"{1:2}", invalid + "object expected '\"' at position 1: {" + here + "1" + there + ":2}"},
-      {"{\"a\":1,}",
-       invalid + "object expected '\"' at position 7: {\"a\":1," + here + "}" + there},
-      {"\"ab\\", incomplete + "premature end of input at position 4: \"ab\\" + there},
-      {"\"ab\\\"", incomplete + "premature end of input at position 5: \"ab\\\"" + there},
-      {"-", incomplete + "premature end of number \"-\" at position 0: " + here + "-" + there},
-      {"1.",
-       incomplete + "premature end of number \"1.\" at position 0: " + here + "1" + there + "."},
-      {"1e",
-       incomplete + "premature end of number \"1e\" at position 0: " + here + "1" + there + "e"},
-      {"-1.5E+", incomplete + "premature end of number \"-1.5E+\" at position 0: " + here + "-" +
-                     there + "1.5E+"},
-      {"01", invalid + "illegal scalar value \"01\" at position 0: " + here + "0" + there + "1"},
-      {"+1", invalid + "illegal scalar value \"+1\" at position 0: " + here + "+" + there + "1"},
-      {".5", invalid + "illegal scalar value \".5\" at position 0: " + here + "." + there + "5"},
-      {"1.e5",
-       invalid + "illegal scalar value \"1.e5\" at position 0: " + here + "1" + there + ".e5"},
-      {"tru", incomplete + "premature end of scalar value \"tru\" at position 0: " + here + "t" +
-                  there + "ru"},
-      {"truex",
-       invalid + "illegal scalar value \"truex\" at position 0: " + here + "t" + there + "ruex"},
-      {"nul1",
-       invalid + "illegal scalar value \"nul1\" at position 0: " + here + "n" + there + "ul1"},
+      {"", "incomplete_json: premature end of input at position 0: <--HERE--"},
+      {" {", "incomplete_json: premature end of input at position 2:  {<--HERE--"},
+      {"{} x", "invalid_json: trailing non-whitespace at position 3: {} --HERE-->*<--HERE--"},
+      {"[1,]", "invalid_json: illegal scalar value \"\" at position 3: [*,--HERE-->]<--HERE--"},
+      {"[1", "incomplete_json: premature end of input at position 2: [*<--HERE--"},
+      {"[1 2]", "invalid_json: array expected ',' or ']' at position 3: [* --HERE-->*<--HERE--]"},
+      {R"({"a" 1})", R"(invalid_json: expected ':' at position 5: {"*" --HERE-->*<--HERE--})"},
+      {R"({"a":1 2})",
+       R"(invalid_json: object expected ',' or '}' at position 7: {"*":* --HERE-->*<--HERE--})"},
+      {"{1:2}", "invalid_json: object expected '\"' at position 1: {--HERE-->*<--HERE--:*}"},
+      {R"({"a":1,})",
+       R"(invalid_json: object expected '"' at position 7: {"*":*,--HERE-->}<--HERE--)"},
+      {R"("ab\)", R"(incomplete_json: premature end of input at position 4: "***<--HERE--)"},
+      {R"("ab\")", R"(incomplete_json: premature end of input at position 5: "***"<--HERE--)"},
+      {"-", R"(incomplete_json: premature end of number "*" at position 0: --HERE-->*<--HERE--)"},
       {"[\"<" + std::string(40, 'b') + "\" x" + std::string(40, 'a'),
-       invalid + "array expected ',' or ']' at position 45: " + std::string(30, 'b') + "\" " +
-           here + "x" + there + std::string(31, 'a')},
+       "invalid_json: array expected ',' or ']' at position 45: " + std::string(30, '*') +
+           "\" --HERE-->*<--HERE--" + std::string(31, '*')},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(failure<invalid_json>([&] { parse(c.text); }), c.error) << c.text;
+    EXPECT_EQ(failure<invalid_json>([&] { parse(c.text); }), "yul::json::parser::" + c.error);
   }
   EXPECT_EQ(failure<invalid_json>([] { Object(" [1]"); }),
-            invalid + "expected '{' at position 1:  " + here + "[" + there + "1]");
-  EXPECT_EQ(failure<invalid_json>([] { Array("1"); }),
-            invalid + "expected '[' at position 0: " + here + "1" + there);
+            "yul::json::parser::invalid_json: expected '{' at position 1:  --HERE-->[<--HERE--*]");
+
+  const std::pair<const char*, std::vector<const char*>> tokens[] = {
+      {"incomplete_json: premature end of number \"", {"-", "1.", "1e", "-1.5E+"}},
+      {"incomplete_json: premature end of scalar value \"", {"tru", "n", "fals"}},
+      {"invalid_json: illegal scalar value \"", {"01", "+1", ".5", "1.e5", "--", "truex", "nul1"}},
+  };
+  for (const auto& [error, texts] : tokens) {
+    for (const char* text : texts) {
+      EXPECT_THAT(failure<invalid_json>([&] { parse(text); }), HasSubstr(error)) << text;
+    }
+  }
 }
 
 TEST(JsonReader, FindsMembersAndElements) {

@@ -140,7 +140,7 @@ class Tree::Reader {
 
   [[noreturn]] void prv_failScalar(Match match, const char* what) const {
     const std::string_view token = cursor_.token();
-    const std::string quoted = " \"" + std::string(token) + "\"";
+    const std::string quoted = " \"" + Cursor::structure(token.substr(0, 32)) + "\"";
     if (match == Match::None) cursor_.fail("illegal scalar value" + quoted);
     const bool cut = token.end() == cursor_.end;
     cursor_.failIncomplete(std::string("premature end of ") + what + quoted,
