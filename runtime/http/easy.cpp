@@ -11,6 +11,7 @@
 #include "runtime/guarded.h"
 #include "runtime/http/errors.h"
 #include "runtime/os/file.h"
+#include "runtime/text/files.h"
 
 namespace yul::http::detail {
 
@@ -308,7 +309,7 @@ bool Easy::prv_reserve() {
   curl_off_t length = -1;
   curl_easy_getinfo(handle(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
   if (length < 0) return true;
-  if (static_cast<uint64_t>(length) > response_->entity.max_size()) {
+  if (static_cast<uint64_t>(length) > string::longestText) {
     YUL_LOG(3) << *response_ << ": Can't accept " << length
                << " bytes in response; too large to represent as size_t";
     return false;
@@ -327,6 +328,7 @@ bool Easy::prv_reserve() {
 std::size_t Easy::prv_append(std::string_view data) {
   std::string& entity = response_->entity;
   try {
+    if (data.size() > string::longestText - entity.size()) throw std::length_error("too long");
     entity += data;
   } catch (const std::exception&) {
     YUL_LOG(3) << *response_ << ": Can't accept " << data.size()

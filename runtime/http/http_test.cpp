@@ -164,7 +164,7 @@ TEST_F(Http, ReportsWhatFails) {
       {"/101", {.body = std::string(101, 'x')}},
       {"/unannounced", {.raw = start + "\r\n" + std::string(101, 'x'), .then = Then::Close}},
       {"/700", {.status = 700}},
-      {"/huge", {.raw = start + "Content-Length: 9223372036854775807\r\n\r\nabc"}},
+      {"/huge", {.raw = start + "Content-Length: 2147483648\r\n\r\nabc"}},
   };
   const HttpServer server([&](const auto& request) { return replies.at(request.target); });
   const RequestOptions limited{.maxResponseSize = 100, .limitResponseSize = true};

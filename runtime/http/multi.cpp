@@ -90,9 +90,9 @@ Multi::~Multi() {
     transfer->abort();
     prv_remove(*transfer);
   }
-  if (timer_) timer_->cancel();
   transfers_.clear();
-  handle_.reset();  // still calls back
+  handle_.reset();  // still calls back, perhaps for another timer
+  if (timer_) timer_->cancel();
 }
 
 void Multi::Cleanup::operator()(void* handle) const {

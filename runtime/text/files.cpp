@@ -11,8 +11,6 @@
 namespace yul::string {
 namespace {
 
-constexpr std::size_t longestText = 0x3FFFFFFC;
-
 bool fail(int error) {
   errno = error;
   return false;

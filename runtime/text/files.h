@@ -12,6 +12,9 @@ class BasicDescriptor;
 // Whole files in one call. They answer false with errno set and don't throw for a file's sake.
 namespace yul::string {
 
+// What a text may hold, here and where others send it: as much as a string does on a small handset.
+inline constexpr std::size_t longestText = 0x3FFFFFFC;
+
 // These append to the output, and leave it as it was when they fail.
 bool readFile(const std::string& path, std::string& output);
 bool readAll(const os::BasicDescriptor& file, std::string& output);  // from its current offset on
