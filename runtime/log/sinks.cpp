@@ -1,6 +1,5 @@
 #include "runtime/log/sinks.h"
 
-#include <fcntl.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -102,7 +101,9 @@ class RotatingFiles {
     close();
     const auto oldest = maxOldFiles_ ? oldName(maxOldFiles_ - 1) : name_;
     if (::unlink(oldest.c_str()) != 0 && errno != ENOENT) panic("can't remove " + oldest + ": ");
-    for (auto i = maxOldFiles_; i > 0; --i) rename(oldName(i - 1), oldName(i));
+    std::uint32_t count = 0;  // the maximum may be "as many as you like"
+    while (count < maxOldFiles_ && ::access(oldName(count).c_str(), F_OK) == 0) ++count;
+    for (auto i = count; i > 0; --i) rename(oldName(i - 1), oldName(i));
     rename(name_, oldName(0));
     open();
   }

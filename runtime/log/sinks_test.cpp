@@ -91,6 +91,7 @@ TEST_F(SinksTest, FilesRotate) {
       {0, 250, {{"core.txt", 1}}},
       {1, 0, {{"core.txt", 1}, {"core.0.txt", 1}}},
       {2, 100000, {{"core.txt", 10}}},
+      {4294967295, 250, {{"core.txt", 1}, {"core.0.txt", 3}, {"core.1.txt", 3}, {"core.2.txt", 3}}},
   };
   for (const auto& c : cases) {
     for (const auto& name : files()) std::filesystem::remove(dir / name);
