@@ -39,6 +39,20 @@ int component() {
 
 }  // namespace
 
+TEST(PlatformPublisher, NeedsANameWhereOthersAre) {
+  const testing_support::TempDir folder;
+  yul::io::AsyncLoop loop;
+  const auto open = [&](const char* name) { return PlatformPublisher(loop, name, {}); };
+  testing_support::setPlatform(folder.path(), {{"publish.dir", folder / "bus"}});
+  EXPECT_THROW(open("../kmxcore"), kmx::core::init_error);
+
+  // A device without other components.
+  testing_support::setPlatform(folder.path(), {});
+  PlatformPublisher alone(loop, "kmxcore", {});
+  loop.spin();
+  EXPECT_FALSE(alone.write(std::make_unique<Message>(alone, "kmxcore", "internal", "")));
+}
+
 TEST(PlatformPublisher, TalksToAnotherProcess) {
   const testing_support::TempDir folder;
   testing_support::setPlatform(folder.path(), {{"publish.dir", folder / "bus"}});

@@ -111,7 +111,8 @@ struct TransportTest : testing::Test {
                      results.push_back(result);
                    }}};
   Inbox inbox;
-  RelayDevice device{folder.path(), alice, inbox.consumers(), {.windowTimeout = 200ms}};
+  RelayDevice device{
+      folder.path(), alice, inbox.consumers(), {.windowTimeout = 200ms, .initialBackoff = 20ms}};
   const CapturedLog log{8};
 };
 
@@ -199,6 +200,31 @@ TEST_F(TransportTest, GoesOnWhenReportsAreMissing) {
   }
   EXPECT_EQ(dequeued, 0);
   EXPECT_TRUE(device.runUntil([&] { return dequeued == 1; }));
+}
+
+// The library has no room for more than the relay is behind with.
+TEST_F(TransportTest, TriesAgainWhatTheLibraryRefuses) {
+  setVerdict({Fate::Hold});
+  std::uint32_t id = 0;
+  int dequeued = 0;
+  const auto send = [&] {
+    return device.transport.sendYulIm(
+        {.id = ++id, .data = words, .to = "KMX_P2P", .qualifiers = {alice}},
+        [&](const auto&, auto) { ++dequeued; }, true);
+  };
+  while (send() == RelayDevice::Transport::SendResult::Sent) {
+  }
+  ASSERT_TRUE(device.runUntil([&] {
+    const std::lock_guard lock(mutex);
+    return sent.size() == id - 1;
+  }));
+  EXPECT_EQ(dequeued, 0);
+  EXPECT_THAT(log.text(), HasSubstr(" on first TemporaryFailure"));
+
+  setVerdict({});
+  relay.release();
+  EXPECT_TRUE(waitFor(id));
+  EXPECT_EQ(dequeued, 1);
 }
 
 TEST_F(TransportTest, FailsWhatTheRelayHasntTakenAtTheEnd) {

@@ -17,19 +17,20 @@
 #include "platform/settings.h"
 
 // Each subscriber is a datagram socket in one folder, with the subscriber's name. A datagram holds
-// the three texts, each with its final zero, and then the data.
+// the three texts, each with its final zero, and then the data. Without a folder all are alone.
 namespace {
 
 std::mutex mutex;
 std::map<std::string, int> subscriptions;  // guarded by the mutex
 
+std::string meetingPlace() { return platform::Settings()["publish.dir"]; }
+
 bool makeAddress(const std::string& subscriber, sockaddr_un& address) {
-  std::string folder = platform::Settings()["publish.dir"];
-  if (folder.empty()) folder = "/tmp/kmx-publish-" + std::to_string(::getuid());
+  const std::string folder = meetingPlace();
   const auto allowed = [](unsigned char c) { return std::isalnum(c) || c == '_' || c == '-'; };
   const std::string path = folder + '/' + subscriber;
   address = {.sun_family = AF_UNIX, .sun_path = {}};
-  if (subscriber.empty() || path.size() >= sizeof address.sun_path ||
+  if (folder.empty() || subscriber.empty() || path.size() >= sizeof address.sun_path ||
       !std::all_of(subscriber.begin(), subscriber.end(), allowed)) {
     return false;
   }
@@ -54,13 +55,16 @@ char* duplicate(const char* text, std::size_t size) {
 }  // namespace
 
 int platform_publish_open(const char* subscriber) {
-  sockaddr_un address;
-  if (!makeAddress(subscriber, address)) return -1;
   const int fd = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-  ::unlink(address.sun_path);  // of an earlier process
-  if (fd < 0 || ::bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof address)) {
-    if (fd >= 0) ::close(fd);
-    return -1;
+  if (fd < 0) return -1;
+  if (!meetingPlace().empty()) {
+    sockaddr_un address;
+    const bool isNamed = makeAddress(subscriber, address);
+    if (isNamed) ::unlink(address.sun_path);  // of an earlier process
+    if (!isNamed || ::bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof address)) {
+      ::close(fd);
+      return -1;
+    }
   }
   const std::lock_guard lock(mutex);
   const auto [entry, isNew] = subscriptions.try_emplace(subscriber, fd);

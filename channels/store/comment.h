@@ -62,8 +62,7 @@ struct ChannelComment {
                        const std::optional<PostKey>& from, bool ascending, std::uint64_t limit,
                        std::vector<ChannelComment>& comments, kmxds::SendArgs* args = nullptr);
 
-  // The id of a list of comments: of those on a post, or of the answers to one of them. A
-  // conversation below a post has the same.
+  // The id of a list of comments: of those on a post, or of the answers to one of them.
   static std::string makeListId(const std::string& channelExternalId,
                                 const std::string& postExternalId,
                                 const std::optional<std::string>& commentExternalId = std::nullopt);

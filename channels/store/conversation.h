@@ -4,8 +4,8 @@
 
 namespace kmx::channels::data {
 
-// The answers to a comment as a conversation that the user takes part in. Its id is that of the
-// list of answers (ChannelComment::makeListId).
+// A conversation that the user takes part in: the comments on a post, or the answers to one of
+// them. Its id is that of their list (ChannelComment::makeListId).
 struct ChannelConversation {
   struct Changes {
     void toJson(JsonWriter& element) const;

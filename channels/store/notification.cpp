@@ -51,7 +51,7 @@ ChannelNotification::ChannelNotification(MasterDb& db, const std::string& channe
     : channelExternalId(channelExternalId),
       type(Type::FavoriteChannelPost),
       triggerPostSequenceId(postSequenceId),
-      lastModifiedTime(timestamp ? *timestamp : nowInMilliseconds()) {
+      lastModifiedTime(timestamp.value_or(nowInMilliseconds())) {
   prv_insert(db, maxCount);
 }
 
@@ -65,7 +65,7 @@ ChannelNotification::ChannelNotification(MasterDb& db, const std::string& channe
       targetPostSequenceId(postSequenceId),
       targetCommentSequenceId(comment.parentSequence),
       triggerCommentSequenceId(comment.sequence),
-      lastModifiedTime(timestamp ? *timestamp : nowInMilliseconds()) {
+      lastModifiedTime(timestamp.value_or(nowInMilliseconds())) {
   yul::db::Transaction transaction(db.database(), true);
   prv_insert(db, maxCount);
   ChannelNotificationComment(db, id, postSequenceId, comment);

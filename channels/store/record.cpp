@@ -1,7 +1,6 @@
 #include "channels/store/record.h"
 
 #include <algorithm>
-#include <chrono>
 
 namespace kmx::channels::data {
 
@@ -20,11 +19,6 @@ bool isValidExternalId(std::string_view id) {
            c == '_' || c == '.' || c == '-';
   };
   return !id.empty() && id.size() <= 255 && std::all_of(id.begin(), id.end(), isAllowed);
-}
-
-std::uint64_t nowInMilliseconds() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
 }
 
 }  // namespace kmx::channels::data

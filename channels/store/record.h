@@ -22,6 +22,7 @@ using kmx::data::JsonWriter;
 using kmx::data::ListRequest;
 using kmx::data::MasterDb;
 using kmx::data::not_found;
+using kmx::data::nowInMilliseconds;
 using kmx::data::succeeds;
 using protocol::ChannelExternalUri;
 using protocol::ChannelInternalUri;
@@ -74,8 +75,5 @@ inline std::optional<protocol::AnyUserUri> parseUserUri(const std::optional<std:
 
 // 1 to 255 of the characters A to Z, a to z, 0 to 9, '~', '_', '.' and '-'.
 bool isValidExternalId(std::string_view id);
-
-// Milliseconds since the epoch.
-std::uint64_t nowInMilliseconds();
 
 }  // namespace kmx::channels::data

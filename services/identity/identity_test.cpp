@@ -161,7 +161,7 @@ TEST_F(IdentityTest, TokensAreRenewed) {
   EXPECT_THAT(rejected, IsEmpty());
 
   script = {std::nullopt, Answer{Status::TemporaryFailure}, Answer{Status::PermanentFailure},
-            Answer{Status::Ok, 1ms}, Answer{Status::Ok, 1h}};
+            Answer{Status::Ok, 1ms}, Answer{Status::Ok, std::chrono::milliseconds::max()}};
   manager.enable();
   token.getToken([&] { ++called; }, true);
   while (!script.empty() || heard < 3) loop.spin();

@@ -1,5 +1,6 @@
 #include "services/identity/token_manager.h"
 
+#include <algorithm>
 #include <ostream>
 #include <utility>
 
@@ -134,8 +135,9 @@ void TokenManager::Token::prv_receiveToken(Status::type status,
     const Function listener = *nextListener_++;  // it may remove itself, and others
     guarded(*this, listener);
   }
+  constexpr std::chrono::milliseconds forever = 24h * 365;  // more may be too much for a timer
   const auto delay = !lifetime                              ? 24h
-                     : *lifetime >= manager_.retryInterval_ ? *lifetime + 2000ms
+                     : *lifetime >= manager_.retryInterval_ ? std::min(*lifetime, forever) + 2000ms
                                                             : manager_.retryInterval_;
   prv_schedule(refreshTimerScheduled_, "refreshToken", delay);
 }
