@@ -163,35 +163,37 @@ void UserKeyExchange::prv_insert(std::vector<Update>& updates,
   superseded = std::move(retired);
 }
 
-UserKeyExchange UserKeyExchange::loadById(MasterDb& db, std::int64_t id) {
-  YUL_LOG(7) << className << ": Loading existing key exchange by id";
-  Query row(db, baseSelect + " where UserKeyExchangeId = @id");
-  if (!row.bind("@id", id).next()) {
-    throw not_found("UserKeyExchange with id=" + std::to_string(id) + " not found");
-  }
+// The row of a query. The key and what was sought are for the log and the error.
+UserKeyExchange UserKeyExchange::prv_load(MasterDb& db, Query& row, const char* key,
+                                          const std::string& sought) {
+  YUL_LOG(7) << className << ": Loading existing key exchange by " << key;
+  if (!row.next()) throw not_found("UserKeyExchange with " + sought + " not found");
   UserKeyExchange exchange(db);
   exchange.prv_read(row);
-  YUL_LOG(5) << exchange << ": Loaded existing key exchange by id";
+  YUL_LOG(5) << exchange << ": Loaded existing key exchange by " << key;
   return exchange;
 }
 
-UserKeyExchange UserKeyExchange::loadByExternalId(MasterDb& db, const User& peer,
-                                                  const std::string& externalId) {
-  YUL_LOG(7) << className << ": Loading existing key exchange by external id";
-  const yul::string::Hex printedId{externalId.data(), externalId.size()};
-  Query row(db, baseSelect + " where UserId = @userId and ExternalId = @externalId");
-  if (!row.bind("@userId", peer.id).bind("@externalId", Bytes{externalId}).next()) {
-    throw not_found("UserKeyExchange with userId=" + std::to_string(peer.id) +
-                    " and externalId=0x" + textOf(printedId) + " not found");
-  }
-  UserKeyExchange exchange(db);
-  exchange.prv_read(row);
-  YUL_LOG(5) << exchange << ": Loaded existing key exchange by external id";
-  return exchange;
+UserKeyExchange UserKeyExchange::prv_loadById(MasterDb& db, std::int64_t id, const char* key) {
+  Query row(db, baseSelect + " where UserKeyExchangeId = @id");
+  return prv_load(db, row.bind("@id", id), key, "id=" + std::to_string(id));
+}
+
+UserKeyExchange UserKeyExchange::loadById(MasterDb& db, std::int64_t id) {
+  return prv_loadById(db, id, "id");
 }
 
 UserKeyExchange::UserKeyExchange(const ListRequest& request, const JsonReader& element)
-    : UserKeyExchange(loadById(request.db, idMember(element))) {}
+    : UserKeyExchange(prv_loadById(request.db, idMember(element), "JSON")) {}
+
+UserKeyExchange UserKeyExchange::loadByExternalId(MasterDb& db, const User& peer,
+                                                  const std::string& externalId) {
+  const yul::string::Hex printedId{externalId.data(), externalId.size()};
+  Query row(db, baseSelect + " where UserId = @userId and ExternalId = @externalId");
+  row.bind("@userId", peer.id).bind("@externalId", Bytes{externalId});
+  return prv_load(db, row, "external id",
+                  "userId=" + std::to_string(peer.id) + " and externalId=0x" + textOf(printedId));
+}
 
 bool UserKeyExchange::loadAll(const ListRequest& request, std::vector<UserKeyExchange>& exchanges) {
   return succeeds([&] {

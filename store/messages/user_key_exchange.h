@@ -129,6 +129,9 @@ class UserKeyExchange {
  private:
   explicit UserKeyExchange(MasterDb& db) : db_(&db) {}
   void prv_read(db::Query& row);
+  static UserKeyExchange prv_load(MasterDb& db, db::Query& row, const char* key,
+                                  const std::string& sought);
+  static UserKeyExchange prv_loadById(MasterDb& db, std::int64_t id, const char* key);
   std::string prv_keyName(const char* kind) const;
   void prv_checkSuperior(const User& peer) const;
   void prv_insert(std::vector<Update>& updates, std::vector<std::string>& superseded);
