@@ -4,7 +4,6 @@
 
 #include "groups/storage/connection.h"
 #include "groups/storage/lazy_transaction.h"
-#include "groups/storage/shared_database.h"
 #include "groups/storage/text.h"
 
 namespace kgx::database {
@@ -124,14 +123,10 @@ std::optional<ChatRecord> ChatStore::getChatRecord(std::uint32_t convId, const s
   });
 }
 
-std::optional<ChatRecord> ChatStore::getLatestChatRecord(std::uint32_t groupId,
-                                                         std::uint32_t convId) {
+std::optional<ChatRecord> ChatStore::getLatestChatRecord(std::uint32_t convId) {
   return orElse(std::optional<ChatRecord>(), Failure(3, "::getLatestChatRecord: "), [&] {
-    const std::uint64_t joinTime = groups_.getSelfJoinTimeForGroup(groupId);
-    Query row(db_, selectChats +
-                       " and Key = (select Key from Chats where ConversationId = @convId and "
-                       "Hidden = 0 order by Time > @joinTime desc, Time desc limit 1)");
-    return readFirst(row.bind("@convId", convId).bind("@joinTime", joinTime));
+    Query row(db_, selectChats + " and Hidden = 0 order by Time desc limit 1");
+    return readFirst(row.bind("@convId", convId));
   });
 }
 

@@ -11,7 +11,6 @@
 namespace kgx::database {
 
 class Connection;
-class SharedDatabase;
 
 // The messages of the groups' conversations, in the order of their numbers. A failure of the
 // database is logged, and the answer is false, 0 or empty. Lists are added to, not cleared.
@@ -29,14 +28,13 @@ class ChatStore {
     std::uint32_t groupId, messages, contexts, order;
   };
 
-  ChatStore(Connection& db, SharedDatabase& groups) : db_(db), groups_(groups) {}
+  explicit ChatStore(Connection& db) : db_(db) {}
 
   // Adds a message, or writes over one that exists, except for its number.
   bool writeChatRecord(const ChatRecord& record, bool exists);
 
   std::optional<ChatRecord> getChatRecord(std::uint32_t convId, const std::string& key);
-  // The newest that isn't hidden, if possible one from after the user joined.
-  std::optional<ChatRecord> getLatestChatRecord(std::uint32_t groupId, std::uint32_t convId);
+  std::optional<ChatRecord> getLatestChatRecord(std::uint32_t convId);  // that isn't hidden
   std::optional<ChatRecord> getLowestChatOrderRecord(std::uint32_t convId);
   bool getChatRecordsAfter(Chats& chats, std::uint32_t convId, std::uint64_t time);
   bool getChatRecords(Chats& chats, std::uint32_t convId, const Filter& filter);
@@ -83,7 +81,6 @@ class ChatStore {
 
  private:
   Connection& db_;
-  SharedDatabase& groups_;
 };
 
 }  // namespace kgx::database

@@ -49,7 +49,7 @@ std::string withoutSuffix(const std::string& uniqueName) {
 DatabaseManager::DatabaseManager(const Neighbours& neighbours, Callbacks callbacks, Options options)
     : Connection(neighbours.sqlite, options.file, std::move(options.database)),
       SharedDatabase(connection(), neighbours.profile),
-      ChatStore(connection(), *this),
+      ChatStore(connection()),
       GeneralDatabase(connection(), neighbours.profile),
       ConversationStore(connection()),
       ContactStore(connection(), neighbours.profile),

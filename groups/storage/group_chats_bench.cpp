@@ -142,6 +142,17 @@ void markAsReadBySqlite(benchmark::State& state) {
   }
 }
 
+// What the conversation looks like after each message: its newest one, and how many there are.
+void summarize(benchmark::State& state) {
+  auto& db = groups(state.range(0)).db;
+  for (auto _ : state) {
+    benchmark::DoNotOptimize(db->getLatestChatTime(state.range(0)));
+    benchmark::DoNotOptimize(db->getLatestChatRecord(state.range(0)));
+    benchmark::DoNotOptimize(db->getAvailableChatRecordCount(state.range(0)));
+  }
+}
+
+BENCHMARK(summarize)->Arg(10)->Arg(100);
 BENCHMARK(open)->Arg(10)->Arg(100);
 BENCHMARK(pageBack)->Arg(10)->Arg(100);
 BENCHMARK(pageBackBySqlite)->Arg(10)->Arg(100);

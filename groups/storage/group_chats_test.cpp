@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "groups/storage/text.h"
 #include "testing/captured_log.h"
 #include "testing/groups_db.h"
 
@@ -159,13 +158,11 @@ TEST_F(GroupChats, ReadsMessages) {
   EXPECT_EQ(db->deleteExpiredChatRecords(1, 30), 3u);
   EXPECT_EQ(db->deleteExpiredChatRecords(1), 2u);
 
-  // The latest message is one from after the user joined, if there is one.
   add("old", 1, 300001);
-  EXPECT_EQ(db->getLatestChatTime(1), 1u);
-  db->setSelfJoinTimeForGroup(group);
-  EXPECT_EQ(db->getLatestChatRecord(group, 1)->key, "old");
-  add("new", 2, kgx::utils::nowMs() + 1000);
-  EXPECT_EQ(db->getLatestChatRecord(group, 1)->key, "new");
+  add("hidden", 2, 300002, true);
+  EXPECT_EQ(db->getLatestChatTime(1), 2u);
+  EXPECT_EQ(db->getLatestChatRecord(1)->key, "old");
+  add("new", 3, 300003);
 
   // One bad message never stops a list.
   db.run("update Chats set PinAuthor = 'x' where Key = 'old'");

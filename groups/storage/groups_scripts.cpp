@@ -202,8 +202,8 @@ drop table GroupInvitations;
 alter table GroupInvitationsNew rename to GroupInvitations;
 create unique index AK1_GroupInvitations on GroupInvitations (InvitationId, InviterPin);
 )sql",
-    // An old label may be another conversation's new one: all leave before any arrives, to bytes,
-    // which are no text's equal.
+    // Chat_Time answers by itself what is asked after each message. An old label may be another
+    // conversation's new one: all leave before any arrives, to bytes, which are no text's equal.
     R"sql(create table Chats (
   ConversationId integer not null, Key text not null, OrderId integer not null,
   Type integer not null, Message text not null, Time integer not null,
@@ -213,6 +213,7 @@ create unique index AK1_GroupInvitations on GroupInvitations (InvitationId, Invi
   Priority integer not null, primary key (ConversationId, Key),
   foreign key (ConversationId) references Conversations (ConversationId) on delete cascade);
 create index Chat_Order on Chats (ConversationId, OrderId);
+create index Chat_Time on Chats (ConversationId, Time, Hidden, Expiry);
 create table ChatData (
   ConversationId integer not null, Key text not null, Data blob,
   primary key (ConversationId, Key),

@@ -158,7 +158,9 @@ std::optional<DatabaseGroupTable> SharedDatabase::getTable(std::uint32_t groupId
                   DatabaseGroupTable table(groupId, id, name);
                   Query rows(db_, selectRecords + " and (@newerThan is null or Time > @newerThan)");
                   rows.bind("@groupId", groupId).bind("@tableId", id).bind("@newerThan", newerThan);
-                  while (rows.next()) table.add(Record::read(rows));
+                  Records records;
+                  readRecords(rows, records);
+                  for (auto& record : records) table.add(std::move(record));
                   return table;
                 });
 }
