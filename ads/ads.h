@@ -37,7 +37,7 @@ class Service;
 class Transport;
 
 // The advertising engine: fetches ads and offers, and reports what the user does with them. It has
-// a database and a configuration of its own.
+// a database and a configuration of its own. Not built yet.
 class Ads {
  public:
   struct Neighbours {
@@ -48,10 +48,10 @@ class Ads {
     const yul::crypto::KpCrypto& crypto;
     const data::Profile& profile;
     yul::qaid::TokenManager& tokens;  // "channels", "tag" and "ad"
-    Transport& transport;             // gets its configuration from here
+    Transport& transport;  // only to hand it the configuration that the ads service has for it
     core::ConversationManager& conversations;
     channels::ChannelMessenger& channels;
-    channels::LocationReporter& location;
+    channels::LocationReporter& location;  // knows where the user is
   };
   struct Options {
     std::filesystem::path dataDirectory;

@@ -51,7 +51,8 @@ class Service;
 class Transport;
 
 // The groups engine: groups of users with chats, pictures, lists and a calendar. It has databases,
-// a configuration and a protocol of its own, and shares the relay with the core.
+// a configuration and a protocol of its own, and shares the relay with the core. So far it only has
+// its storage.
 class Groups {
  public:
   struct Neighbours {

@@ -3,7 +3,8 @@
 #include <optional>
 #include <string>
 
-// Handsets know a country by the file name of its flag, servers by its code of two letters.
+// Countries have codes of two letters, in profiles too. Only messages between old clients name them
+// as a "location", by the file name of the flag.
 namespace kmx::core::country {
 
 // Nothing for nothing, and an empty text for what has no counterpart.

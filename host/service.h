@@ -23,7 +23,7 @@ class UiMessageRouter;
 // loop's thread. What the core is given by reference stays the same while it runs.
 class Service {
  public:
-  // Who a message of the user interface is for, or comes from.
+  // The engine that a message of the user interface is for, or that sends one to it.
   struct MessageType {
     enum type : std::uint32_t { Core, Groups, Ads };
   };

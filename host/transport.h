@@ -78,13 +78,14 @@ class Transport {
 
   bool isConnected() const;
   void setRemoteConfiguration(const std::string& configuration);
-  bool setUserInfo();  // whether the profile has what the relay needs to know the user
+  bool setUserInfo();  // only checks that the profile has what the relay knows the user by
 
   // Answers the message that a consumer is just receiving, before it returns; false when there is
   // none, or when it has been answered.
   bool ackCurrentMessage(DeliveryResult::type result);
 
-  // Reports what the library still holds as not sent; for the end of the run.
+  // At the end of the run: reports what the library still holds as not sent, so that the next run
+  // sends texts again.
   void ackQueuedMsgsAsNotSent();
 
  private:

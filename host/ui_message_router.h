@@ -12,6 +12,8 @@ namespace kmx::marlow {
 // logged and dropped.
 class UiMessageRouter {
  public:
+  // `from` names the client that sent the message: always "kmxui", the one user interface. Answers
+  // bear it as their destination.
   using Handler = std::function<void(const std::string& from, const std::string& message)>;
 
   UiMessageRouter(Handler core, Handler groups, Handler ads);

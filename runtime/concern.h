@@ -7,8 +7,8 @@
 //     const std::unique_ptr<Conferences> conferences;
 //     const std::unique_ptr<PrivateChats> privateChats;
 //
-// Others call conversations.conferences->start(…). A concern reaches the rest of the core through
-// core_, and its siblings through owner_:
+// Others call conversations.conferences->startConference(…). A concern reaches the rest of the core
+// through core_, and its siblings through owner_:
 //
 //   class Conferences : public yul::Concern<ConversationManager> {
 //    public:

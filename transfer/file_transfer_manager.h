@@ -63,7 +63,7 @@ class FileTransferManager {
     img::ImageProcessor& images;
     kmxds::MessageSender& ui;
     hvx::YulImSender& sender;
-    HvxMessenger& relay;
+    HvxMessenger& hvxMessenger;
     UserManager& users;
     ConversationManager& conversations;
     ProtectionManager& protection;

@@ -19,6 +19,7 @@ struct OwnershipPolicy {
   YUL_IM_VALUES(std::int32_t, Copy, Move, Delete);
 };
 
+// Files and pictures that the user sends.
 class OutgoingTransfers : public yul::Concern<FileTransferManager> {
  public:
   struct File {

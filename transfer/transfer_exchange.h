@@ -5,6 +5,7 @@
 
 namespace kmx::core {
 
+// The talk between both ends of a transfer: offers, answers, and the file in chunks.
 class TransferExchange : public yul::Concern<FileTransferManager> {
  public:
   using Concern::Concern;

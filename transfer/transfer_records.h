@@ -31,6 +31,7 @@ struct TransferFilter {
   std::optional<RecordIdentifier> transfer = {};
 };
 
+// The records of transfers in both directions, what the user sees of them, and how they end early.
 class TransferRecords : public yul::Concern<FileTransferManager> {
  public:
   using AbortReason = data::FileTransfer::AbortReason::type;

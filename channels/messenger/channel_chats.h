@@ -28,7 +28,7 @@ struct Participant;
 namespace kmx::channels {
 
 // Chats with a channel's owner. They travel like others, but the owner's address comes from the
-// service, and messages wait for it.
+// service, and messages wait for it. Messages that name a channel come here (dispatch.cpp).
 class ChannelChats : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;

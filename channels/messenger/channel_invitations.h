@@ -13,6 +13,7 @@ struct UserWithPin;
 
 namespace kmx::channels {
 
+// Invitations to read a channel, from user to user.
 class ChannelInvitations : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;

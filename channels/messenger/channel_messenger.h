@@ -88,14 +88,14 @@ class ChannelMessenger {
     yul::qaid::TokenManager::Token* tagToken;  // null where there is none
     kmx::kmxds::MessageSender& ui;
     hvx::YulImSender& sender;
-    core::HvxMessenger& relay;
+    core::HvxMessenger& hvxMessenger;
     core::ConversationManager& conversations;
     core::UserManager& users;
     core::AvatarManager& avatars;
     core::BusClient& bus;
     AgeManager& age;
-    LocationReporter& location;
-    marlow::Ads& ads;  // some lead to channels
+    LocationReporter& location;  // knows where the user is
+    marlow::Ads& ads;            // some lead to channels
   };
   struct Options {
     std::string tagUrlPrefix;

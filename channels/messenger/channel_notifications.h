@@ -8,6 +8,7 @@
 
 namespace kmx::channels {
 
+// What the user is told of his channels, posts and comments.
 class ChannelNotifications : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;

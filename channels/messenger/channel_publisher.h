@@ -7,6 +7,7 @@
 
 namespace kmx::channels {
 
+// Shows channels to the user interface, and tells it that a request about one has failed.
 class ChannelPublisher : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;

@@ -4,6 +4,7 @@
 
 namespace kmx::channels {
 
+// Searches the service's channels, and the subscribers of an own one.
 class ChannelSearch : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;

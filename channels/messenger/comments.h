@@ -4,6 +4,7 @@
 
 namespace kmx::channels {
 
+// Comments on posts, and replies to comments.
 class Comments : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;

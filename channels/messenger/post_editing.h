@@ -4,6 +4,7 @@
 
 namespace kmx::channels {
 
+// Posts in the user's own channels. New ones are pending until the service has them.
 class PostEditing : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;

@@ -4,6 +4,7 @@
 
 namespace kmx::channels {
 
+// Answers requests for the pictures of posts.
 class PostImages : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;

@@ -6,6 +6,7 @@
 
 namespace kmx::channels {
 
+// Answers requests for posts, and keeps the stored ones in step with the service.
 class Posts : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;

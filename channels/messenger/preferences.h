@@ -4,6 +4,7 @@
 
 namespace kmx::channels {
 
+// How the user wants to see a channel that he reads.
 class Preferences : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;

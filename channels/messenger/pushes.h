@@ -4,6 +4,7 @@
 
 namespace kmx::channels {
 
+// Takes what the channels service pushes, and hands it to the concern that it is about.
 class Pushes : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;

@@ -7,6 +7,7 @@
 
 namespace kmx::channels {
 
+// Which channels the user reads, and which he may.
 class Subscriptions : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;

@@ -76,7 +76,7 @@ hvx::YulImSender::Options ComponentOptions::sender() const {
   return {.setupLogLevel = config.get<std::int32_t>("yulImSetupLogLevel")};
 }
 
-core::HvxMessenger::Options ComponentOptions::relay() const {
+core::HvxMessenger::Options ComponentOptions::hvxMessenger() const {
   return {.retryDelay = prv_duration<seconds>("server.retryDelay"),
           .reconnectDelay = prv_duration<seconds>("server.reconnectDelay")};
 }

@@ -46,7 +46,7 @@ class ComponentOptions {
 
   yul::hvx::RateLimiter::Options limiter(const std::string& contentType) const;
   hvx::YulImSender::Options sender() const;
-  core::HvxMessenger::Options relay() const;
+  core::HvxMessenger::Options hvxMessenger() const;
   core::ClientStatusManager::Options clientStatus() const;
   core::InvitationManager::Options invitations() const;
   core::ConversationManager::Options conversations() const;

@@ -62,11 +62,17 @@ class ComponentOptions;
 //
 // Every component is given references to the others that it calls, also to those that are made
 // after it: its constructor may keep them, and do nothing else with them. What it is made of stands
-// in its header.
+// in its header. Not all of it is written yet (README, "What is missing").
 //
-// A text's way from the screen to the relay: uiChannel_, router_, uiMessenger_, conversations_
-// (Sending), sender_, transport_. From the relay to the screen: transport_, relay_, conversations_
-// (Receiving, Publisher), ui_.
+// The ways of a text, by member:
+//
+//   to the relay    uiChannel_, router_, uiMessenger_, conversations_.sending, sender_, transport_
+//   from the relay  transport_, hvxMessenger_, conversations_.receiving and .publisher, ui_
+//   what became     transport_, hvxMessenger_, conversations_.receipts and .publisher, ui_
+//   of it
+//
+// In a protected chat, protection_.messages gives `sending` the keys with which sender_ encrypts;
+// what comes encrypted, hvxMessenger_ hands to protection_.messages, and gets back in plain.
 class Main {
  public:
   // The text is the program's name. Throws what keeps a component from being made; a database that
@@ -99,52 +105,52 @@ class Main {
   yul::qaid::TokenManager tokens_;  // renews them
 
   // The roads: to the user interface, to analytics, over the relay, to the device's components.
-  kmxds::MessageSender ui_;                          // all that the user is shown
-  UiMessageRouter router_;                           // all that he does, by engine
+  kmxds::MessageSender ui_;                          // what the core shows the user
+  UiMessageRouter router_;                           // what he does, to the core, groups_ or ads_
   const std::unique_ptr<UiCommunicator> uiChannel_;  // on which that arrives
-  const ztl::ZtlEmitter emitter_;                    // events for analytics
-  Transport transport_;                              // packets, both ways
-  hvx::YulImSender sender_;                          // makes them of messages
-  PlatformPublisher publisher_;
+  const ztl::ZtlEmitter emitter_;  // events for analytics; failed deliveries, for the user
+  Transport transport_;            // the connection to the relay: packets, both ways
+  hvx::YulImSender sender_;        // makes packets of messages
+  PlatformPublisher platform_;     // messages of the device's other components, both ways
 
   // Chats, contacts, and who talks for them.
-  img::ImageProcessor images_;
+  img::ImageProcessor images_;                  // scales pictures
   core::FileTransferManager transfers_;         // files and pictures in chats
   core::PartnerAppManager partnerApps_;         // applications that may use this one
   core::ProtectionManager protection_;          // of chats, end to end
   core::SystemMessageReceiver systemMessages_;  // announcements of the service
-  core::InternalMessenger internal_;            // talks with the device's components
+  core::InternalMessenger internal_;            // serves the components behind platform_
   core::InvitationManager invitations_;         // how users become contacts
   core::ConversationManager conversations_;     // chats and their messages
   push::PushMessenger push_;                    // what servers push
   core::UiMessenger uiMessenger_;               // what the user interface asks for
-  core::UserManager users_;                     // finds and updates them
+  core::UserManager users_;                     // finds, updates and blocks them
   core::ClientStatusManager clientStatus_;      // daily, to the server
-  core::HvxMessenger relay_;                    // receives messages; the account, the contact list
-  core::CmimeMessenger cmime_;                  // invitations as old clients read them
-  core::MediaUpdater media_;                    // the music that the user hears
+  core::HvxMessenger hvxMessenger_;  // takes messages from the relay; the account, the contacts
+  core::CmimeMessenger cmime_;       // invitations as old clients read them
+  core::MediaUpdater media_;         // tells contacts what music the user hears
 
   // Web services, and channels.
-  core::ZdrsClient routing_;                                  // positions and policies
+  core::ZdrsClient routing_;                                  // the service for the next two
   const std::unique_ptr<core::IntersectMessenger> policies_;  // an organisation's; else null
-  channels::LocationReporter location_;
-  channels::ChannelsClient channelsClient_;
-  channels::ChannelMessenger channels_;  // public feeds
-  core::BusClient bus_;                  // the profile service
-  core::VirtualGoodsManager goods_;      // stickers
-  core::BackupManager backup_;           // of chats
-  channels::AgeManager age_;             // whether the user may have channels
+  channels::LocationReporter location_;      // reports where the user is, if he allows it
+  channels::ChannelsClient channelsClient_;  // HTTP with the channels service
+  channels::ChannelMessenger channels_;      // public feeds
+  core::BusClient bus_;                      // the profile service
+  core::VirtualGoodsManager goods_;          // stickers
+  core::BackupManager backup_;               // of chats
+  channels::AgeManager age_;                 // whether the user may have channels
 
   // What the device tells, and what else concerns the local user.
-  core::LocationUpdater locationUpdater_;
+  core::LocationUpdater locationUpdater_;  // the country
   core::TimeZoneUpdater timeZoneUpdater_;
   core::LocaleUpdater localeUpdater_;
-  core::VersionUpgradeMonitor upgrades_;
-  core::VanityPinManager vanityPins_;  // a PIN of his own choice
-  core::AvatarManager avatars_;        // the files
+  core::VersionUpgradeMonitor upgrades_;  // looks for newer versions of the application
+  core::VanityPinManager vanityPins_;     // a PIN of his own choice
+  core::AvatarManager avatars_;           // files, of all users
 
   // The other engines.
-  Groups groups_;
+  Groups groups_;  // chats, lists, pictures and appointments of closed groups
   Ads ads_;
 
   search::SearchTable searches_;  // where to search, in chats and groups

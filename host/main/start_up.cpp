@@ -100,18 +100,20 @@ Transport::Consumers Main::prv_consumers() {
   using yul::hvx::DeliveryResult;
   using yul::hvx::MessageIn;
   return {
-      .yulIm = {.receive = [this](const MessageIn& message) { return relay_.receive(message); },
-                .report = [this](const DeliveryInfo& info) { relay_.onYulImDeliveryInfo(info); }},
+      .yulIm =
+          {.receive = [this](const MessageIn& message) { return hvxMessenger_.receive(message); },
+           .report = [this](const DeliveryInfo& info) { hvxMessenger_.onYulImDeliveryInfo(info); }},
       .cmime = {.receive = [this](const MessageIn& message) { return cmime_.receive(message); },
-                .report = [this](const DeliveryInfo& info) { relay_.onCmimeDeliveryInfo(info); }},
+                .report =
+                    [this](const DeliveryInfo& info) { hvxMessenger_.onCmimeDeliveryInfo(info); }},
       .keyNego = {.receive =
                       [this](const MessageIn& message) {
-                        relay_.keyNegotiation->receive(message);
+                        hvxMessenger_.keyNegotiation->receive(message);
                         return DeliveryResult::Delivered;
                       },
                   .report =
                       [this](const DeliveryInfo& info) {
-                        relay_.keyNegotiation->onDeliveryInfo(info);
+                        hvxMessenger_.keyNegotiation->onDeliveryInfo(info);
                       }},
       .kgxk = {.receive = [this](const MessageIn& message) { return groups_.receiveKgxk(message); },
                .report = [this](const DeliveryInfo& info) { groups_.onKgxkDeliveryInfo(info); }},
@@ -119,7 +121,7 @@ Transport::Consumers Main::prv_consumers() {
                .report = [this](const DeliveryInfo& info) { groups_.onKgxdDeliveryInfo(info); }},
       .isPush = push::PushMessenger::isPushContentType,
       .push = [this](const std::string& id, const std::string& text) { push_.receive(id, text); },
-      .doServerRequests = [this] { relay_.setup->doServerRequests(); },
+      .doServerRequests = [this] { hvxMessenger_.setup->doServerRequests(); },
       .connectivity = [this](bool connected) { groups_.onTransportConnected(connected); }};
 }
 

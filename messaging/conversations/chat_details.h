@@ -16,12 +16,14 @@ struct ConversationStatus;
 
 namespace kmx::core {
 
+// Small things about chats: muting, new PINs of participants, calls, and what peers say of a chat.
 class ChatDetails : public yul::Concern<ConversationManager> {
  public:
   using Concern::Concern;
 
   // Requests of the user interface.
-  void muteConversation(const data::JsonReader& body);
+  void muteConversation(const data::JsonReader& body);  // conversationUri, [expiryTime]
+  // conversationUri, contextType, cookie
   void requestNewestTextMessages(const data::JsonReader& body, const std::string& source);
 
   // What the profile service knows of PINs that were looked up; null when it gave no answer.

@@ -29,16 +29,19 @@ class User;
 
 namespace kmx::core {
 
+// Chats of several users. Whoever invites somebody tells all others.
 class Conferences : public yul::Concern<ConversationManager> {
  public:
   using Concern::Concern;
 
   // Requests of the user interface.
+  // conversationUri, invitees, [subject], [protect], [teamChat]
   void startConference(const data::JsonReader& body);
-  void inviteToConference(const data::JsonReader& body);
-  void conferenceInvitationResponse(const data::JsonReader& body);
+  void inviteToConference(const data::JsonReader& body);            // conversationUri, invitees
+  void conferenceInvitationResponse(const data::JsonReader& body);  // requestId, response
 
-  // The user whom a request names: by URI, or by PIN and what else is known of him.
+  // The user whom a request names as an invitee: by his URI, or with the members userUri or pin,
+  // [regId], [displayName], [applyProtected].
   std::unique_ptr<data::User> userFromInvitee(const yul::json::parser::Node& invitee);
 
   void addParticipants(std::vector<std::unique_ptr<data::User>> invitees,
@@ -51,7 +54,6 @@ class Conferences : public yul::Concern<ConversationManager> {
   // Shows what a message changed, with the notes that it left in the chat.
   void publishChange(data::Conversation& conversation, std::vector<data::TextMessage>& notes);
 
-  // These throw hvx::not_delivered to refuse a message.
   void receiveConfInvite(const EnvelopeIn& envelope, const yul::yul_im::ConfInvite& message,
                          const data::Pin& from);
   void receiveConfJoin(const EnvelopeIn& envelope, const yul::yul_im::ConfJoin& message,

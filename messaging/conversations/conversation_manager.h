@@ -63,8 +63,8 @@ class Sending;
 class SharedAds;
 class Typing;
 
-// Chats: with one user, private ones, conferences. A concern's operations bear the name of the user
-// interface's request that they carry out, or "receive" and the name of the message.
+// Chats: with one user, private ones, conferences. Requests of the user interface come here as
+// ui_messenger.h says, messages as hvx_messenger.h says.
 class ConversationManager {
  public:
   struct Neighbours {
@@ -78,7 +78,7 @@ class ConversationManager {
     system::Notifier& notifier;
     kmxds::MessageSender& ui;
     hvx::YulImSender& sender;
-    HvxMessenger& relay;
+    HvxMessenger& hvxMessenger;
     UserManager& users;
     BusClient& bus;
     channels::ChannelMessenger& channels;
@@ -117,8 +117,8 @@ class ConversationManager {
   const std::unique_ptr<Typing> typing;
 
   const std::unique_ptr<Conferences> conferences;
-  const std::unique_ptr<PrivateChats> privateChats;
-  const std::unique_ptr<ChatDetails> details;  // muting, PINs, calls
+  const std::unique_ptr<PrivateChats> privateChats;  // and the start of ordinary ones
+  const std::unique_ptr<ChatDetails> details;        // muting, PINs, calls
 
   const std::unique_ptr<MessageRemoval> removal;  // of messages and whole chats
   const std::unique_ptr<MessageExpiry> expiry;

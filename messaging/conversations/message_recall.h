@@ -16,7 +16,8 @@ class MessageRecall : public yul::Concern<ConversationManager> {
  public:
   using Concern::Concern;
 
-  void recallMessage(const data::JsonReader& body);  // a request of the user interface
+  // A request of the user interface.
+  void recallMessage(const data::JsonReader& body);  // conversationUri, id
 
   void receiveMessageRecallRequest(const EnvelopeIn& envelope,
                                    const yul::yul_im::MessageRecallRequest& message,

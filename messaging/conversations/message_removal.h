@@ -27,7 +27,7 @@ class MessageRemoval : public yul::Concern<ConversationManager> {
   void deleteMessage(const data::ConversationUri& conversation, std::uint64_t ordinal);
   void deleteTransfer(std::optional<std::int64_t> fileTransferId,
                       std::optional<std::int64_t> pictureId);
-  void clearMessageHistory(const data::JsonReader& body);
+  void clearMessageHistory(const data::JsonReader& body);  // [conversationUris]
   void stopConversation(const data::ConversationUri& uri, StopConversationAction::type action);
 
   // Whether a message's contents were cleared; quietly: without telling the user interface.

@@ -27,14 +27,15 @@ class MessageResending : public yul::Concern<ConversationManager> {
   void resendMessage(data::TextMessage& message, data::Conversation& conversation,
                      std::optional<std::int32_t> state = {}, const data::User* user = nullptr);
 
-  void resendTextMessage(const data::JsonReader& body);  // a request of the user interface
+  // A request of the user interface.
+  void resendTextMessage(const data::JsonReader& body);  // conversationUri, id
 
   // The state of a message at some of its recipients; the packet's id when it has a new one.
   void updateRecipientStates(std::int64_t messageId,
                              const std::vector<data::Participant>& participants, std::int32_t state,
                              std::uint32_t packetId = 0);
 
-  // For the send options of every text: it has left the queue.
+  // Pass it as SendOptions::onDequeue with every text: called when that has left the queue.
   void onMessageDequeued(std::int64_t messageId, const yul::hvx::MessageOut& packet,
                          yul::hvx::RateLimiter::DequeueReason::type reason);
 };

@@ -17,9 +17,12 @@ struct PrivateChatControl;
 
 namespace kmx::core {
 
-// Chats that both sides must agree to, and that vanish when nobody writes: one at a time.
+// Starts chats with one user. Private ones are chats that both sides must agree to, and that vanish
+// when nobody writes: one at a time.
 class PrivateChats : public yul::Concern<ConversationManager> {
  public:
+  // As the records keep it. PrivateChatControl carries the other side's view, with values of its
+  // own.
   using StopReason = data::Conversation::PrivateStopReason::type;
 
   using Concern::Concern;
@@ -27,8 +30,9 @@ class PrivateChats : public yul::Concern<ConversationManager> {
 
   void resume();  // what the last run left, or removes it
 
-  // Requests of the user interface. startChat also begins ordinary chats.
-  void startChat(const data::JsonReader& body);
+  // Requests of the user interface.
+  void startChat(
+      const data::JsonReader& body);  // conversationUri, invitee, [requestPrivate], [subject]
   void conversationAccept(const data::ConversationUri& uri);
 
   void restartInactivityTimer(std::int64_t conversationId);  // something happened in a chat

@@ -23,13 +23,16 @@ class Receipts : public yul::Concern<ConversationManager> {
  public:
   using Concern::Concern;
 
+  // What the relay reports: Acked makes a text Sent, Delivered makes it Delivered, an error Failed,
+  // or Pending when it never left.
   void applyDeliveryInfo(const yul::hvx::DeliveryInfo& info);
 
   // Up to a message, or up to the newest.
   void markRead(const data::ConversationUri& conversation, std::optional<std::uint64_t> ordinal);
 
-  // Requests of the user interface.
-  void messageStatus(const data::JsonReader& body);
+  // Requests of the user interface: one tells that the user has read messages, the other asks how
+  // far one of his own has come.
+  void messageStatus(const data::JsonReader& body);  // conversationUri, id, status: "Read"
   void getMessageStatus(const data::ConversationUri& conversation, std::uint64_t ordinal,
                         const std::optional<std::string>& cookie, const std::string& source);
 

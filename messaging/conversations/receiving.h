@@ -16,15 +16,15 @@ struct EphemeralMetaData;
 
 namespace kmx::core {
 
+// Takes the texts of chats. Those of channels go to channels::ChannelChats; dispatch.cpp chooses.
 class Receiving : public yul::Concern<ConversationManager> {
  public:
   using Concern::Concern;
 
-  // Throws hvx::not_delivered to refuse it.
   void receiveTextMessage(const EnvelopeIn& envelope, const yul::yul_im::TextMessage& message,
                           const data::Pin& from);
 
-  // What the envelope says of a message that is seen for some seconds only; often nothing.
+  // Stores what the envelope says of a message that is seen for some seconds only; often nothing.
   std::unique_ptr<data::EphemeralMetaData> addEphemeralMetaData(data::TextMessage& message,
                                                                 const EnvelopeIn& envelope);
 };

@@ -31,4 +31,9 @@ bool Sending::sendToActiveParticipants(const yul::yul_im::MessageTle&, data::Con
   yul::unbuilt("kmx::core::Sending::sendToActiveParticipants");
 }
 
+void Sending::sendLocation(const data::Location&, const std::vector<data::Participant>&,
+                           const data::Conversation&, const data::TextMessage&) {
+  yul::unbuilt("kmx::core::Sending::sendLocation");
+}
+
 }  // namespace kmx::core

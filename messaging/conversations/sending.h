@@ -11,6 +11,7 @@ class MessageTle;
 namespace kmx::data {
 class Conversation;
 class TextMessage;
+struct Location;
 struct Participant;
 struct TextMessageContext;
 }  // namespace kmx::data
@@ -28,18 +29,22 @@ class Sending : public yul::Concern<ConversationManager> {
   using Concern::Concern;
 
   // Requests of the user interface.
+  // to, text, [priority], [ephemeral: {viewTime}], [broadcast]
   void textMessage(const data::JsonReader& body, TextType::type type);
-  void textMessageWithContext(const data::JsonReader& body);  // stickers and the like
+  // The same for one recipient, with a sticker, a quote or the like: to, text, type and what
+  // belongs to it, [priority], [ephemeral]
+  void textMessageWithContext(const data::JsonReader& body);
 
-  void sendToPin(const data::Pin& pin, const std::string& text);
+  void sendToPin(const data::Pin& pin, const std::string& text);  // to a contact
 
-  // A stored message. One that can't be sent is marked, and doesn't throw.
+  // Sends a message that is stored already. When that fails, its state says so.
   void sendTextMessage(data::Conversation& conversation,
                        const std::vector<data::Participant>& participants,
                        data::TextMessage& message,
                        const data::TextMessageContext* context = nullptr);
 
-  // Any protocol message that the stored one stands for; tells whether it was sent. The detail
+  // Send something else than a text, such as an ad or a position. The user sees it as the stored
+  // message `tracked`, which takes the state of what is sent. Answer whether it was. The detail
   // classes it for the transport.
   bool sendMessage(const yul::yul_im::MessageTle& message,
                    const std::vector<data::Participant>& participants,
@@ -48,6 +53,10 @@ class Sending : public yul::Concern<ConversationManager> {
   bool sendToActiveParticipants(const yul::yul_im::MessageTle& message,
                                 data::Conversation& conversation, const data::TextMessage& tracked,
                                 std::uint32_t detail = 0, bool withPacketHeader = false);
+
+  void sendLocation(const data::Location& location,
+                    const std::vector<data::Participant>& participants,
+                    const data::Conversation& conversation, const data::TextMessage& message);
 };
 
 }  // namespace kmx::core

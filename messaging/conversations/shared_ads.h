@@ -15,15 +15,16 @@ struct UserWithPin;
 
 namespace kmx::core {
 
+// Ads that users pass on in chats.
 class SharedAds : public yul::Concern<ConversationManager> {
  public:
   using Concern::Concern;
 
-  void adSend(const data::JsonReader& body);  // a request of the user interface
+  // A request of the user interface.
+  void adSend(const data::JsonReader& body);  // adId, [text], to
 
   void onSharedAdRemoved(const std::string& adId);
 
-  // Throws hvx::not_delivered to refuse it.
   void receiveSharedAdBlob(const EnvelopeIn& envelope, const yul::yul_im::SharedAdBlob& message,
                            const data::UserWithPin& from);
 };

@@ -12,11 +12,13 @@ class User;
 
 namespace kmx::core {
 
+// Tells peers that the user is typing, and shows which of them are.
 class Typing : public yul::Concern<ConversationManager> {
  public:
   Typing(ConversationManager& owner, const ConversationManager::Neighbours& core);
 
-  void typingNotification(const data::JsonReader& body);  // a request of the user interface
+  // A request of the user interface.
+  void typingNotification(const data::JsonReader& body);  // conversationUri, typing
 
   // False when the chat isn't one of these; it may be a channel's.
   bool receiveTypingNotification(const yul::yul_im::NotificationDataBlob& message,

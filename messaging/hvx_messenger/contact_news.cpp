@@ -4,11 +4,6 @@
 
 namespace kmx::core {
 
-void ContactNews::sendLocation(const data::Location&, const std::vector<data::Participant>&,
-                               const data::Conversation&, const data::TextMessage&) {
-  yul::unbuilt("kmx::core::ContactNews::sendLocation");
-}
-
 void ContactNews::receiveNotificationDataBlob(const EnvelopeIn&,
                                               const yul::yul_im::NotificationDataBlob&,
                                               const yul::pin::Pin&) {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <vector>
-
 #include "messaging/hvx_messenger/hvx_messenger.h"
 
 namespace yul::pin {
@@ -14,11 +12,7 @@ struct Like;
 struct NotificationDataBlob;
 }  // namespace yul::yul_im
 namespace kmx::data {
-class Conversation;
-class TextMessage;
 struct ContactWithPin;
-struct Location;
-struct Participant;
 }  // namespace kmx::data
 
 namespace kmx::core {
@@ -27,11 +21,6 @@ namespace kmx::core {
 class ContactNews : public yul::Concern<HvxMessenger> {
  public:
   using Concern::Concern;
-
-  // Shares a position in a chat.
-  void sendLocation(const data::Location& location,
-                    const std::vector<data::Participant>& participants,
-                    const data::Conversation& conversation, const data::TextMessage& message);
 
   void receiveNotificationDataBlob(const EnvelopeIn& envelope,
                                    const yul::yul_im::NotificationDataBlob& message,

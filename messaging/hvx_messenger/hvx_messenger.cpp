@@ -6,8 +6,8 @@
 #include "messaging/hvx_messenger/contact_news.h"
 #include "messaging/hvx_messenger/inbound.h"
 #include "messaging/hvx_messenger/key_negotiation.h"
+#include "messaging/hvx_messenger/outstanding_requests.h"
 #include "messaging/hvx_messenger/profile_broadcast.h"
-#include "messaging/hvx_messenger/server_requests.h"
 #include "messaging/hvx_messenger/service_state.h"
 #include "protocol/packet.h"
 #include "runtime/unbuilt.h"
@@ -17,7 +17,7 @@ namespace kmx::core {
 HvxMessenger::HvxMessenger(Neighbours neighbours, Options options)
     : core_(std::move(neighbours)),
       options(std::move(options)),
-      requests(std::make_unique<ServerRequests>(*this, core_)),
+      requests(std::make_unique<OutstandingRequests>(*this, core_)),
       setup(std::make_unique<AccountSetup>(*this, core_)),
       keyNegotiation(std::make_unique<KeyNegotiation>(*this, core_)),
       serviceState(std::make_unique<ServiceState>(*this, core_)),

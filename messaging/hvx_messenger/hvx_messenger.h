@@ -70,12 +70,16 @@ class ContactList;
 class ContactNews;
 class KeyNegotiation;
 class ProfileBroadcast;
-class ServerRequests;
+class OutstandingRequests;
 class ServiceState;
 
-// The client's end of the instant-messaging protocol: takes every packet that comes over the relay,
-// and hands each message in it to its receiver (see dispatch.cpp), here or in another component.
-// What the core sends goes through YulImSender.
+// The client's end of the instant-messaging protocol: takes the relay's packets of the content type
+// "YUL_IM", and hands each message in them to its receiver (see dispatch.cpp), here or in another
+// component. What the core sends goes through YulImSender.
+//
+// A receiver is a function receiveX(envelope, message, from) for the message X. To refuse the
+// packet, so that its sender learns that it wasn't delivered, it throws hvx::not_delivered;
+// whatever else it throws costs this message only.
 class HvxMessenger {
  public:
   struct Neighbours {
@@ -84,7 +88,7 @@ class HvxMessenger {
     const yul::crypto::KpCrypto& crypto;
     data::Profile& profile;
     const data::IdGenerator& ids;
-    data::ServerRequestsState& dueRequests;
+    data::ServerRequestsState& dueRequests;  // to several servers; stored until they succeed
     stats::Stats& stats;
     const metrics::Counter& counter;
     system::Notifier& notifier;
@@ -129,13 +133,15 @@ class HvxMessenger {
   // A packet from the relay. Never throws.
   yul::hvx::DeliveryResult::type receive(const yul::hvx::MessageIn& packet);
 
-  // The one message at pos, which moves behind it. Messages inside others come back this way.
+  // The one message at pos, which moves behind it. What was inside an EphemeralMessage (unwrapped
+  // in dispatch.cpp) or a ProtectedMessage (by ProtectedMessages) comes back this way.
   void dispatch(const EnvelopeIn& envelope, const std::uint8_t*& pos, const std::uint8_t* end,
                 const yul::hvx::Endpoint& from);
 
-  // Reports on what was sent, after the transport has seen to its queue.
+  // Reports on what was sent, after the transport has seen to its queue: for the requests below,
+  // for transfers, else for conversations.
   void onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info);
-  void onCmimeDeliveryInfo(const yul::hvx::DeliveryInfo& info);
+  void onCmimeDeliveryInfo(const yul::hvx::DeliveryInfo& info);  // on invitations of CmimeMessenger
 
  private:
   const Neighbours core_;
@@ -144,7 +150,7 @@ class HvxMessenger {
   const Options options;
 
   // The account.
-  const std::unique_ptr<ServerRequests> requests;        // those without an answer
+  const std::unique_ptr<OutstandingRequests> requests;   // to the server, without an answer yet
   const std::unique_ptr<AccountSetup> setup;             // registration and authentication
   const std::unique_ptr<KeyNegotiation> keyNegotiation;  // with the server
   const std::unique_ptr<ServiceState> serviceState;      // disabled, or moved to another device

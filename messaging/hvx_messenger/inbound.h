@@ -5,7 +5,7 @@
 #include <type_traits>
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
-#include "messaging/hvx_messenger/server_requests.h"
+#include "messaging/hvx_messenger/outstanding_requests.h"
 #include "messaging/relay/yul_im_sender.h"
 #include "protocol/tle.h"
 #include "runtime/guarded.h"
@@ -57,27 +57,30 @@ std::integral_constant<Inbound::Type, Code> codeOf(const yul::yul_im::Coded<Code
 // A receiver's signature tells all: which message it takes, and from whom.
 template <class T>
 struct Signature;
-template <class T, class M, class From>
-struct Signature<void (T::*)(const EnvelopeIn&, const M&, const From&)> {
+template <class T, class M, class S>
+struct Signature<void (T::*)(const EnvelopeIn&, const M&, const S&)> {
   using Message = M;
-  using Sender = From;
+  using Sender = S;
 };
 
 }  // namespace detail
 
-// A line of the dispatch table.
+// A line of the dispatch table (dispatch.cpp), mostly made by route() or answer() below:
+//
+//   route<receipts, &Receipts::receiveReadReceipt>(),
+//   answer<Type::DeviceSwitch, serviceState, &ServiceState::receiveDeviceSwitchResponse>(),
 struct Route {
   Inbound::Type type;
   void (*take)(const Inbound&);
 };
 
 enum class From {
-  Anyone,          // as the receiver's signature has it: a peer, a user, a contact, a server
+  Expected,        // whom the receiver's signature names: a peer, a user, a contact, a server
   EveryServer,     // also where servers don't talk to this edition of the application
   ServerInAnswer,  // only to a request that waits for it
 };
 
-template <auto Find, auto Receive, From Allowed = From::Anyone,
+template <auto Find, auto Receive, From Allowed = From::Expected,
           Inbound::Type Request = Inbound::Type{}>
 void take(const Inbound& in) {
   using Signature = detail::Signature<decltype(Receive)>;
@@ -111,7 +114,7 @@ void take(const Inbound& in) {
 }
 
 // The route of a message to its receiver: who that is, and which of his functions.
-template <auto Find, auto Receive, From Allowed = From::Anyone,
+template <auto Find, auto Receive, From Allowed = From::Expected,
           Inbound::Type Request = Inbound::Type{}>
 constexpr Route route() {
   using Message = typename detail::Signature<decltype(Receive)>::Message;

@@ -56,7 +56,7 @@ class InvitationManager {
     const metrics::Emitter& emitter;
     system::Notifier& notifier;
     kmxds::MessageSender& ui;
-    HvxMessenger& relay;
+    HvxMessenger& hvxMessenger;
     UserManager& users;
     CmimeMessenger& cmime;
 

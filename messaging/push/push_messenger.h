@@ -17,7 +17,8 @@ class Ads;
 
 namespace kmx::push {
 
-// Hands the documents that servers push to those who wait for them.
+// Hands the documents that servers push to those who wait for them. Which one that is, the document
+// says; the relay's content type only says that it is a push.
 class PushMessenger {
  public:
   struct Neighbours {

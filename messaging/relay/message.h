@@ -19,7 +19,8 @@ inline constexpr char kgxk[] = "KGXK";        // groups: keys and invitations
 inline constexpr char kgxd[] = "KGXD";        // groups: data
 }  // namespace content_type
 
-// What the transport says of a message that it was handed.
+// What the transport's library says of a message that it was handed. Senders mostly meet
+// RateLimiter::SendResult, which knows a queue.
 struct SendResult {
   enum type : std::uint32_t { Ok, TemporaryFailure, PermanentFailure };
 };
@@ -29,6 +30,8 @@ struct DeliveryResult {
   enum type : std::uint32_t { Delivered, NotDelivered };
 };
 
+// Who sent a message. Outward it is the other way round: a message to contacts goes to the address
+// of the relay's service for them, and their PINs are its qualifiers.
 struct Endpoint {
   std::string address;    // a contact's PIN, or a server's address
   std::string qualifier;  // often empty
@@ -41,7 +44,7 @@ struct MessageIn {
   std::uint32_t timestamp;  // seconds; 0 when there is none
 };
 
-// Which delivery reports a sender wants.
+// Which delivery reports a sender wants. The transport's library numbers them in its own way.
 struct DeliveryInfoMode {
   enum type : std::uint32_t { None, All, Acked, AckedOrError };
 };
@@ -66,6 +69,7 @@ struct MessageOut {
 
 // The report on one outbound message.
 struct DeliveryInfo {
+  // Acked: the relay has it. Delivered: the recipient's device has it.
   enum class Status : std::uint32_t { Error, Acked, Delivered };
   struct Error {
     enum type : std::uint32_t {

@@ -4,13 +4,13 @@
 
 namespace kmx::core {
 
-MediaUpdater::MediaUpdater(yul::io::AsyncLoop& loop, HvxMessenger& relay, Options options)
-    : loop_(loop), relay_(relay), options_(std::move(options)) {}
+MediaUpdater::MediaUpdater(yul::io::AsyncLoop& loop, HvxMessenger& hvxMessenger, Options options)
+    : loop_(loop), hvxMessenger_(hvxMessenger), options_(std::move(options)) {}
 
 MediaUpdater::~MediaUpdater() = default;
 
 bool MediaUpdater::update(const Media&) {
-  yul::unbuilt("kmx::core::MediaUpdater::update", loop_, relay_, isPlaying_);
+  yul::unbuilt("kmx::core::MediaUpdater::update", loop_, hvxMessenger_, isPlaying_);
 }
 
 void MediaUpdater::play() { yul::unbuilt("kmx::core::MediaUpdater::play"); }

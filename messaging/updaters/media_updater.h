@@ -29,7 +29,7 @@ class MediaUpdater {
     std::chrono::milliseconds minInterval{30000};  // between reports
   };
 
-  MediaUpdater(yul::io::AsyncLoop& loop, HvxMessenger& relay, Options options);
+  MediaUpdater(yul::io::AsyncLoop& loop, HvxMessenger& hvxMessenger, Options options);
   ~MediaUpdater();
   MediaUpdater(const MediaUpdater&) = delete;
   MediaUpdater& operator=(const MediaUpdater&) = delete;
@@ -41,7 +41,7 @@ class MediaUpdater {
 
  private:
   yul::io::AsyncLoop& loop_;
-  HvxMessenger& relay_;
+  HvxMessenger& hvxMessenger_;
   const Options options_;
   std::optional<Media> media_;
   bool isPlaying_ = false;

@@ -23,25 +23,25 @@ class HvxMessenger;
 
 class LocationUpdater {
  public:
-  LocationUpdater(kmxds::MessageSender& ui, HvxMessenger& relay, data::Profile& profile);
+  LocationUpdater(kmxds::MessageSender& ui, HvxMessenger& hvxMessenger, data::Profile& profile);
   void onLocationChanged(const std::string& countryCode);
 
  private:
   kmxds::MessageSender& ui_;
-  HvxMessenger& relay_;
+  HvxMessenger& hvxMessenger_;
   data::Profile& profile_;
 };
 
 class TimeZoneUpdater {
  public:
-  TimeZoneUpdater(db::MasterDb& db, kmxds::MessageSender& ui, HvxMessenger& relay,
+  TimeZoneUpdater(db::MasterDb& db, kmxds::MessageSender& ui, HvxMessenger& hvxMessenger,
                   data::Profile& profile);
   void onTimeZoneChanged(const std::string& zone);  // such as "Europe/Paris"
 
  private:
   db::MasterDb& db_;
   kmxds::MessageSender& ui_;
-  HvxMessenger& relay_;
+  HvxMessenger& hvxMessenger_;
   data::Profile& profile_;
 };
 

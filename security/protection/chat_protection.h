@@ -7,6 +7,7 @@
 
 namespace kmx::core {
 
+// Which chats are protected: it follows from the keys that users share, and from policy.
 class ChatProtection : public yul::Concern<ProtectionManager> {
  public:
   using Concern::Concern;

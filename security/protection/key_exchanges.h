@@ -37,7 +37,6 @@ class KeyExchanges : public yul::Concern<ProtectionManager> {
   void sendKeyExchangeFailure(const data::User& user, const std::string& externalId,
                               std::int32_t reason);
 
-  // These throw hvx::not_delivered to refuse a message.
   void receiveProtectionKeyExchange1(const EnvelopeIn& envelope,
                                      const yul::yul_im::ProtectionKeyExchange1& message,
                                      const data::UserWithPin& from);

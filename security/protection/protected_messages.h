@@ -21,6 +21,7 @@ struct UserWithPin;
 
 namespace kmx::core {
 
+// Protection of single messages: the keys for those that go out, and the way in.
 class ProtectedMessages : public yul::Concern<ProtectionManager> {
  public:
   using Concern::Concern;
@@ -44,7 +45,7 @@ class ProtectedMessages : public yul::Concern<ProtectionManager> {
   bool rejectUnprotected(const EnvelopeIn& envelope, const data::User* from,
                          const Unprotected& message);
 
-  // Decrypts it and has it dispatched like any other. Throws hvx::not_delivered.
+  // Decrypts it and has it dispatched like any other.
   void receiveProtectedMessage(const EnvelopeIn& envelope,
                                const yul::yul_im::ProtectedMessage& message,
                                const data::UserWithPin& from);

@@ -66,7 +66,7 @@ class ProtectionManager {
     const metrics::Emitter& emitter;
     kmxds::MessageSender& ui;
     hvx::YulImSender& sender;
-    HvxMessenger& relay;
+    HvxMessenger& hvxMessenger;
     UiMessenger& uiMessenger;
     ConversationManager& conversations;
     UserManager& users;

@@ -4,6 +4,7 @@
 
 namespace kmx::core {
 
+// Takes over what an organisation demands of its members.
 class ProtectionPolicy : public yul::Concern<ProtectionManager> {
  public:
   using Concern::Concern;

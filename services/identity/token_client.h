@@ -17,7 +17,8 @@ class MasterDb;
 namespace kmx::core {
 
 // Keeps the profile service's own token, across restarts too. It is got in exchange for an auth
-// token, which the user interface has to supply.
+// token, which the user interface has to supply. For platforms without an identity library; where
+// there is one, QaidClient gets that token.
 class TokenClient {
  public:
   using TokenCallback = yul::qaid::TokenCallback;

@@ -45,7 +45,7 @@ class UiMessenger;
 
 // The client of the profile service, which keeps what an account has beside its contacts: avatars,
 // date of birth, organisation, block lists, vanity PIN, sticker packs. One request of each kind at
-// a time; a function that takes a callback returns whether it will be called.
+// a time; a function that takes a callback returns whether it will be called. Not built yet.
 class BusClient {
  public:
   struct Neighbours {
@@ -63,7 +63,7 @@ class BusClient {
     UiMessenger& uiMessenger;       // avatars
     channels::AgeManager& age;      // the date of birth
     ProtectionManager& protection;  // the organisation
-    HvxMessenger& relay;            // the registration
+    HvxMessenger& hvxMessenger;     // the registration
   };
   struct Options {
     std::string baseUrl;

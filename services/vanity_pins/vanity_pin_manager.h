@@ -29,7 +29,7 @@ class VanityPinManager {
     kmxds::MessageSender& ui;
     BusClient& bus;
     UserManager& users;
-    HvxMessenger& relay;
+    HvxMessenger& hvxMessenger;
   };
 
   explicit VanityPinManager(Neighbours neighbours);

@@ -24,6 +24,7 @@ struct ProfileEventFlags {
   static bool set(MasterDb& db, Flag flag, bool value);
   static bool clearIfNone(MasterDb& db, Flag flag);  // while its count is 0
 
+  // The same, by name.
   static bool setHasNewInvite(MasterDb& db, bool value) { return set(db, Invite, value); }
   static bool clearHasNewInvite(MasterDb& db) { return clearIfNone(db, Invite); }
   static std::uint64_t newInviteCount(MasterDb& db) { return count(db, Invite); }

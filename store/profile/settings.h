@@ -5,8 +5,9 @@
 #include "store/profile/states.h"
 #include "store/sql.h"
 
-// Settings and states that the database holds one of each. Their change operations take the "value"
-// of a change that the user interface asks for, and throw the JSON reader's errors for bad ones.
+// Settings and states: of most, the database holds one. Where update() takes a JsonReader, that is
+// the "value" of a change that the user interface asks for; bad ones throw the JSON reader's
+// errors.
 namespace kmx::data {
 
 // Single values: Globals::get(db, Globals::autoLargePictures).

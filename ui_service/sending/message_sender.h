@@ -29,7 +29,7 @@ using yul::yul_im::nameOf;
 
 // Where a message goes, and what of the request it repeats.
 struct SendArgs {
-  std::string destination = {};  // the client that asked; empty when none did
+  std::string destination = {};  // the client that asked (UiRequest::source); empty when none did
   std::optional<std::string> id = {};
   std::optional<std::string> cookie = {};
   std::optional<std::string> minId = {};
@@ -40,9 +40,11 @@ struct SendArgs {
   std::optional<std::string> logType = {};  // what the log shows in place of the list's type
 };
 
-// The only road to the user interface: every component has a reference to the core's one sender.
-// Lists go through sendList (ui_service/sending/list_message.h). While a Transaction is open on the
-// sender, everything waits for its commit.
+// Sends JSON to clients. The core's components share one sender to the user interface, their
+// neighbour `ui`; InternalMessenger has another, to components of the device, and the engines of
+// groups and ads speak for themselves. Lists go through sendList
+// (ui_service/sending/list_message.h). While a Transaction is open on the sender, everything waits
+// for its commit.
 class MessageSender {
  public:
   using Deliver = std::function<void(const std::string& json, const std::string& destination)>;

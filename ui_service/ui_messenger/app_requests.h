@@ -12,20 +12,20 @@ namespace kmx::core {
 class AppRequests : public yul::Concern<UiMessenger> {
  public:
   using Concern::Concern;
-  void profileBoxesRead(const UiRequest& request);
-  void profileBoxItemsRead(const UiRequest& request);
-  void requestProfileBoxItems(const UiRequest& request);
-  void requestProfileBoxImage(const UiRequest& request);
+  void profileBoxesRead(const UiRequest& request);        // [id], ids
+  void profileBoxItemsRead(const UiRequest& request);     // [id], ids
+  void requestProfileBoxItems(const UiRequest& request);  // userUri
+  void requestProfileBoxImage(const UiRequest& request);  // streamId, itemId
   void removeAppBoxItems(const data::ListRequest& request,
                          const yul::json::parser::Array& elements);
-  void tagClicked(const UiRequest& request);
-  void profileBoxClicked(const UiRequest& request);
-  void profileBoxItemClicked(const UiRequest& request);
-  void requestTpaIcon(const UiRequest& request);
+  void tagClicked(const UiRequest& request);             // tpaUri
+  void profileBoxClicked(const UiRequest& request);      // [id]
+  void profileBoxItemClicked(const UiRequest& request);  // itemId
+  void requestTpaIcon(const UiRequest& request);         // tpaUri, streamId
   void tpaDownloadAccept(const UiRequest& request);
   void tpaDownloadDecline(const UiRequest& request);
-  void requestPicker(const UiRequest& request);
-  void contactPickerChoiceSelected(const UiRequest& request);
+  void requestPicker(const UiRequest& request);                // tpaUri, payload
+  void contactPickerChoiceSelected(const UiRequest& request);  // tpaUri, [cancelled], [choices]
 };
 
 }  // namespace kmx::core

@@ -4,11 +4,13 @@
 
 namespace kmx::core {
 
+// Shows the pictures of users.
 class AvatarRequests : public yul::Concern<UiMessenger> {
  public:
   using Concern::Concern;
 
-  void requestAvatar(const UiRequest& request);  // a path, or the picture itself as a stream
+  // The answer is a path, or the picture itself as a stream.
+  void requestAvatar(const UiRequest& request);  // userUri, [streamId], [cookie], [requestLarge]
 };
 
 }  // namespace kmx::core

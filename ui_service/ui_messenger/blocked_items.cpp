@@ -16,10 +16,6 @@ void BlockedItems::removePlatformIgnoredUsers(const yul::json::parser::Array&) {
   yul::unbuilt("kmx::core::BlockedItems::removePlatformIgnoredUsers");
 }
 
-void BlockedItems::contactInvitationDelete(const UiRequest&) {
-  yul::unbuilt("kmx::core::BlockedItems::contactInvitationDelete");
-}
-
 void BlockedItems::removeContactChats(const std::vector<data::UserUri>&) {
   yul::unbuilt("kmx::core::BlockedItems::removeContactChats");
 }

@@ -20,7 +20,6 @@ class BlockedItems : public yul::Concern<UiMessenger> {
   void remove(const data::ListRequest& request, const yul::json::parser::Array& elements);
   void removePlatformIgnoredUsers(const yul::json::parser::Array& elements);
 
-  void contactInvitationDelete(const UiRequest& request);
   void removeContactChats(const std::vector<data::UserUri>& users);
 };
 

@@ -8,18 +8,25 @@
 
 namespace kmx::core {
 
+// Hands invitations to the InvitationManager, and keeps those that the user makes for a tag.
 class InvitationRequests : public yul::Concern<UiMessenger> {
  public:
   using Concern::Concern;
 
+  // pin or ecoId, greeting, [securityQuestion, securityAnswer], [categoryId], [nickname],
+  // [displayName], [vanityPin]
   void contactInvitation(const UiRequest& request);
+  // remoteAddress, accountId, localAddress, subject, body, [securityQuestion, securityAnswer],
+  // [categoryId], [nickname]
   void contactEmailInvitation(const UiRequest& request);
-  void contactInvitationAccept(const UiRequest& request);
-  void barcodeScreenState(const UiRequest& request);
-  void inviteCreate(const UiRequest& request);
-  void inviteSent(const UiRequest& request);
-  void inviteCancelled(const UiRequest& request);
-  void inviteReceived(const UiRequest& request);
+  void contactInvitationAccept(const UiRequest& request);  // id, [securityAnswer], [categoryId]
+  void contactInvitationDelete(const UiRequest& request);  // id, ignore, sendResponse
+
+  void barcodeScreenState(const UiRequest& request);  // state, hash
+  void inviteCreate(const UiRequest& request);        // type, [securityQuestion, securityAnswer]
+  void inviteSent(const UiRequest& request);          // id
+  void inviteCancelled(const UiRequest& request);     // id
+  void inviteReceived(const UiRequest& request);      // invite, type, autoAccept, [cookie]
 
  private:
   std::map<std::string, std::int64_t> nfcInvitations_;  // made and not yet sent, by client

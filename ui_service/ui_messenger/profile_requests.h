@@ -21,9 +21,11 @@ class ProfileRequests : public yul::Concern<UiMessenger> {
 
   using Concern::Concern;
 
+  // [displayName], [emailAddress], [personalMessage], [showLocationTimezone], [dateOfBirth],
+  // [location], [timezone], [locale], [org: {firstName, lastName}]
   void profileChange(const UiRequest& request);
-  void requestChangeAvatar(const UiRequest& request);
-  void personalMessageBroadcast(const UiRequest& request);
+  void requestChangeAvatar(const UiRequest& request);       // file, type, [autoDelete]
+  void personalMessageBroadcast(const UiRequest& request);  // text
 
   bool update(const Changes& changes);  // and tells the contacts
 

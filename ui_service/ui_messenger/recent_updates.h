@@ -32,9 +32,9 @@ class RecentUpdates : public yul::Concern<UiMessenger> {
   void clearHasNewUpdate();  // unless unread ones remain
 
   // Requests of the user interface.
-  void markRecentUpdatesRead(const UiRequest& request);
-  void clearRecentUpdates(const UiRequest& request);
-  void updateFeedLike(const UiRequest& request);
+  void markRecentUpdatesRead(const UiRequest& request);  // id: of the last
+  void clearRecentUpdates(const UiRequest& request);     // the same
+  void updateFeedLike(const UiRequest& request);         // id, isLiked
 
  private:
   int suppressions_ = 0;

@@ -26,17 +26,16 @@
 #include "transfer/transfer_records.h"
 #include "ui_service/ui_messenger/app_requests.h"
 #include "ui_service/ui_messenger/avatar_requests.h"
-#include "ui_service/ui_messenger/blocked_items.h"
 #include "ui_service/ui_messenger/contact_requests.h"
 #include "ui_service/ui_messenger/global_values.h"
 #include "ui_service/ui_messenger/invitation_requests.h"
 #include "ui_service/ui_messenger/list_editing.h"
 #include "ui_service/ui_messenger/list_reading.h"
-#include "ui_service/ui_messenger/message_requests.h"
+#include "ui_service/ui_messenger/lookup_requests.h"
 #include "ui_service/ui_messenger/profile_requests.h"
 #include "ui_service/ui_messenger/recent_updates.h"
-#include "ui_service/ui_messenger/service_requests.h"
 #include "ui_service/ui_messenger/setup_requests.h"
+#include "ui_service/ui_messenger/sharing_requests.h"
 #include "ui_service/ui_messenger/ui_messenger.h"
 
 namespace kmx::core {
@@ -66,16 +65,15 @@ auto& notifier(const Core& core, const Self&) { return core.notifier; }
 auto& reading(const Core&, const Self& self) { return *self.reading; }
 auto& editing(const Core&, const Self& self) { return *self.editing; }
 auto& globals(const Core&, const Self& self) { return *self.globals; }
-auto& blockedItems(const Core&, const Self& self) { return *self.blockedItems; }
 auto& updates(const Core&, const Self& self) { return *self.recentUpdates; }
 auto& profile(const Core&, const Self& self) { return *self.profile; }
 auto& contacts(const Core&, const Self& self) { return *self.contacts; }
 auto& avatars(const Core&, const Self& self) { return *self.avatars; }
 auto& invitations(const Core&, const Self& self) { return *self.invitations; }
-auto& messages(const Core&, const Self& self) { return *self.messages; }
+auto& sharing(const Core&, const Self& self) { return *self.sharing; }
 auto& apps(const Core&, const Self& self) { return *self.apps; }
 auto& setup(const Core&, const Self& self) { return *self.setup; }
-auto& services(const Core&, const Self& self) { return *self.services; }
+auto& lookups(const Core&, const Self& self) { return *self.lookups; }
 
 // Passes a request on: whole, its body, its "id", or only that it came. A function that gets it
 // whole may answer false, when it isn't one of its own.
@@ -212,7 +210,7 @@ const std::unordered_map<std::string_view, Handler> table = {
     {"requestListAdd", to<editing, &ListEditing::requestListAdd>},
     {"requestListChange", to<editing, &ListEditing::requestListChange>},
     {"requestListRemove", to<editing, &ListEditing::requestListRemove>},
-    {"search", to<services, &ServiceRequests::search>},
+    {"search", to<lookups, &LookupRequests::search>},
 
     // Chats.
     {"startChat", to<chats, &PrivateChats::startChat>},
@@ -228,8 +226,8 @@ const std::unordered_map<std::string_view, Handler> table = {
     {"textMessage", textMessage},
     {"pingMessage", textMessage},
     {"textMessageWithContext", to<sending, &Sending::textMessageWithContext>},
-    {"stickerMessage", to<messages, &MessageRequests::stickerMessage>},
-    {"locationSend", to<messages, &MessageRequests::locationSend>},
+    {"stickerMessage", to<sharing, &SharingRequests::stickerMessage>},
+    {"locationSend", to<sharing, &SharingRequests::locationSend>},
     {"adSend", to<sharedAds, &SharedAds::adSend>},
     {"resendTextMessage", to<resending, &MessageResending::resendTextMessage>},
     {"recallMessage", to<recall, &MessageRecall::recallMessage>},
@@ -240,7 +238,7 @@ const std::unordered_map<std::string_view, Handler> table = {
     {"typingNotification", to<typing, &Typing::typingNotification>},
 
     // Files and pictures.
-    {"fileTransferSend", to<messages, &MessageRequests::fileTransferSend>},
+    {"fileTransferSend", to<sharing, &SharingRequests::fileTransferSend>},
     {"fileTransferAccept", fileTransferAccept},
     {"fileTransferCancel", to<transfers, &TransferRecords::fileTransferCancel>},
     {"deleteTransfer", deleteTransfer},
@@ -255,8 +253,8 @@ const std::unordered_map<std::string_view, Handler> table = {
     {"requestChangeCategory", to<contacts, &ContactRequests::requestChangeCategory>},
     {"addUserBlockedItem", to<contacts, &ContactRequests::addUserBlockedItem>},
     {"requestAvatar", to<avatars, &AvatarRequests::requestAvatar>},
-    {"requestPin", to<services, &ServiceRequests::requestPin>},
-    {"searchCloudDirectory", to<services, &ServiceRequests::searchCloudDirectory>},
+    {"requestPin", to<lookups, &LookupRequests::requestPin>},
+    {"searchCloudDirectory", to<lookups, &LookupRequests::searchCloudDirectory>},
     {"markRecentUpdatesRead", to<updates, &RecentUpdates::markRecentUpdatesRead>},
     {"clearRecentUpdates", to<updates, &RecentUpdates::clearRecentUpdates>},
     {"updateFeedLike", to<updates, &RecentUpdates::updateFeedLike>},
@@ -265,7 +263,7 @@ const std::unordered_map<std::string_view, Handler> table = {
     {"contactInvitation", to<invitations, &InvitationRequests::contactInvitation>},
     {"contactEmailInvitation", to<invitations, &InvitationRequests::contactEmailInvitation>},
     {"contactInvitationAccept", to<invitations, &InvitationRequests::contactInvitationAccept>},
-    {"contactInvitationDelete", to<blockedItems, &BlockedItems::contactInvitationDelete>},
+    {"contactInvitationDelete", to<invitations, &InvitationRequests::contactInvitationDelete>},
     {"barcodeScreenState", to<invitations, &InvitationRequests::barcodeScreenState>},
     {"inviteCreate", to<invitations, &InvitationRequests::inviteCreate>},
     {"inviteSent", to<invitations, &InvitationRequests::inviteSent>},
@@ -311,7 +309,7 @@ const std::unordered_map<std::string_view, Handler> table = {
 
     // Stickers and other goods.
     {"refreshStickerPacks", to<goods, &VirtualGoodsManager::refreshStickerPacks>},
-    {"getVirtualGoodsContent", to<services, &ServiceRequests::getVirtualGoodsContent>},
+    {"getVirtualGoodsContent", to<lookups, &LookupRequests::getVirtualGoodsContent>},
 
     // Counters and notifications.
     {"clearSystemNotifications", to<notifier, &system::Notifier::clearSystemNotifications>},

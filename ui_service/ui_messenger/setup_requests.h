@@ -12,13 +12,13 @@ class SetupRequests : public yul::Concern<UiMessenger> {
  public:
   using Concern::Concern;
 
-  void windowState(const UiRequest& request);
-  void qaidCredentials(const UiRequest& request);
-  void authToken(const UiRequest& request);
+  void windowState(const UiRequest& request);      // state
+  void qaidCredentials(const UiRequest& request);  // ecoId, [pin]
+  void authToken(const UiRequest& request);        // userId, authToken
   void setupSkip(const UiRequest& request);
-  void setupDeviceSwitch(const UiRequest& request);
-  void setupRestoreFromFile(const UiRequest& request);
-  void setupRestoreFromEmail(const UiRequest& request);
+  void setupDeviceSwitch(const UiRequest& request);      // migrationMessage, [restoreFile]
+  void setupRestoreFromFile(const UiRequest& request);   // migrationMessage, filename
+  void setupRestoreFromEmail(const UiRequest& request);  // migrationMessage, address, subject, body
 
   // Tells the user that it failed; some errors start it anew. The code is the server's.
   void setupFailed(SetupError::type error, std::optional<std::int32_t> code = {},

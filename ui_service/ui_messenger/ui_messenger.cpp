@@ -19,12 +19,12 @@
 #include "ui_service/ui_messenger/invitation_requests.h"
 #include "ui_service/ui_messenger/list_editing.h"
 #include "ui_service/ui_messenger/list_reading.h"
-#include "ui_service/ui_messenger/message_requests.h"
+#include "ui_service/ui_messenger/lookup_requests.h"
 #include "ui_service/ui_messenger/profile_requests.h"
 #include "ui_service/ui_messenger/recent_updates.h"
 #include "ui_service/ui_messenger/restrictions.h"
-#include "ui_service/ui_messenger/service_requests.h"
 #include "ui_service/ui_messenger/setup_requests.h"
+#include "ui_service/ui_messenger/sharing_requests.h"
 
 namespace kmx::core {
 
@@ -45,10 +45,10 @@ UiMessenger::UiMessenger(Neighbours neighbours, Options options)
       contacts(std::make_unique<ContactRequests>(*this, core_)),
       avatars(std::make_unique<AvatarRequests>(*this, core_)),
       invitations(std::make_unique<InvitationRequests>(*this, core_)),
-      messages(std::make_unique<MessageRequests>(*this, core_)),
+      sharing(std::make_unique<SharingRequests>(*this, core_)),
       apps(std::make_unique<AppRequests>(*this, core_)),
       setup(std::make_unique<SetupRequests>(*this, core_)),
-      services(std::make_unique<ServiceRequests>(*this, core_)) {
+      lookups(std::make_unique<LookupRequests>(*this, core_)) {
   prv_migratePingSetting();
 }
 

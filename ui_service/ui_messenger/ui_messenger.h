@@ -69,14 +69,20 @@ class GlobalValues;
 class InvitationRequests;
 class ListEditing;
 class ListReading;
-class MessageRequests;
+class SharingRequests;
 class ProfileRequests;
 class RecentUpdates;
-class ServiceRequests;
+class LookupRequests;
 class SetupRequests;
 
 // Answers the user interface. Every request that the core knows stands in one table, requests.cpp,
-// with who carries it out; what isn't there goes on to the channels.
+// with who carries it out; what isn't there goes on to the channels. Other components come here for
+// what the user could have done himself, or must be told of: changes of profiles, avatars and
+// statuses, recent updates, a failed set-up.
+//
+// A request is JSON, {"name": {members}}. The function that carries it out bears its name, and gets
+// the whole request, its body, or the members' values. In the first two cases the members stand
+// beside it, optional ones in brackets.
 class UiMessenger {
  public:
   struct Neighbours {
@@ -97,12 +103,12 @@ class UiMessenger {
     FileTransferManager& transfers;
     ProtectionManager& protection;
     SystemMessageReceiver& systemMessages;
-    HvxMessenger& relay;
+    HvxMessenger& hvxMessenger;
     UserManager& users;
     AvatarManager& avatars;
-    LocationUpdater& location;
-    TimeZoneUpdater& timeZone;
-    LocaleUpdater& locale;
+    LocationUpdater& locationUpdater;  // the country
+    TimeZoneUpdater& timeZoneUpdater;
+    LocaleUpdater& localeUpdater;
     MediaUpdater& media;
     BusClient& bus;
     VanityPinManager& vanityPins;
@@ -112,7 +118,7 @@ class UiMessenger {
     channels::ChannelMessenger& channels;
     channels::AgeManager& age;
     SdkReceiver& sdk;
-    const search::SearchTable& searches;  // filled later
+    const search::SearchTable& searches;  // filled when all components exist
 
     // Where the user interface supplies the tokens of the identity account.
     std::function<void(const std::string& authToken)> setAuthToken = {};
@@ -141,7 +147,8 @@ class UiMessenger {
  public:
   const Options options;
 
-  // Lists: all that the user interface shows comes and changes through the same six requests.
+  // Lists: nearly all that the user interface shows. Every type of list is read and changed with
+  // the same six requests, three here and three there.
   const std::unique_ptr<ListReading> reading;
   const std::unique_ptr<ListEditing> editing;
   const std::unique_ptr<GlobalValues> globals;
@@ -153,10 +160,10 @@ class UiMessenger {
   const std::unique_ptr<ContactRequests> contacts;
   const std::unique_ptr<AvatarRequests> avatars;
   const std::unique_ptr<InvitationRequests> invitations;
-  const std::unique_ptr<MessageRequests> messages;
+  const std::unique_ptr<SharingRequests> sharing;  // of files, stickers and positions
   const std::unique_ptr<AppRequests> apps;
   const std::unique_ptr<SetupRequests> setup;
-  const std::unique_ptr<ServiceRequests> services;
+  const std::unique_ptr<LookupRequests> lookups;
 };
 
 std::ostream& operator<<(std::ostream& out, const UiMessenger&);

@@ -16,7 +16,7 @@ class ServerMessageTle;
 namespace kmx::core {
 
 // The requests that the messaging server hasn't answered yet: at most one of each type.
-class ServerRequests : public yul::Concern<HvxMessenger> {
+class OutstandingRequests : public yul::Concern<HvxMessenger> {
  public:
   using Clock = std::chrono::steady_clock;
   using MessageType = yul::yul_im::Message::type;
