@@ -45,7 +45,8 @@ std::uint32_t TestGroupsDb::addGroup(const std::string& name) {
 }
 
 std::vector<std::string> TestGroupsDb::scans() {
-  return testing_support::scans(*db_, "KGXRecords|Chats|ChatData");
+  return testing_support::scans(*db_,
+                                "KGXRecords|Chats|ChatData|UnsentMessages|UnsentMessagesData");
 }
 
 }  // namespace testing_support

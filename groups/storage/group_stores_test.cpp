@@ -17,6 +17,8 @@ using yul::pin::Pin;
 namespace {
 
 struct GroupStores : testing::Test {
+  void TearDown() override { EXPECT_THAT(db.scans(), IsEmpty()); }
+
   const testing_support::CapturedLog quiet{0};
   TestGroupsDb db;
 };

@@ -132,6 +132,7 @@ alter table UnsentMessagesNew rename to UnsentMessages;
 pragma foreign_keys = 1;
 create unique index AK1_UnsetMessages on UnsentMessages (MessageType, MessageId);
 create index IX1_UnsetMessages on UnsentMessages (NextSendTime);
+create index UnsentMessagesData_Row on UnsentMessagesData (UnsentMessagesRowId);
 create table MembershipRequests (
   GroupId unsigned integer primary key not null, ServerGroupId text not null unique,
   RequestTime unsigned integer not null, ResponseTime unsigned integer not null default 0);
