@@ -1,5 +1,6 @@
 #include "testing/disk_faults.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
@@ -7,6 +8,7 @@
 
 #include <cerrno>
 #include <csignal>
+#include <stdexcept>
 
 namespace testing_support {
 namespace {
@@ -24,6 +26,18 @@ bool fails() {
   if (plan->fault == DiskFault::Kill) raise(SIGKILL);
   errno = plan->left % 2 ? ENOSPC : EDQUOT;  // for SQLite only the first is a full disk
   return true;
+}
+
+int openCall(const char* path, int flags, int mode) {
+  if (plan->fault == DiskFault::NoDescriptors) {
+    if (plan->left-- <= 0) {
+      errno = EMFILE;
+      return -1;
+    }
+  } else if ((flags & O_CREAT) && access(path, F_OK) != 0 && fails()) {
+    return -1;
+  }
+  return open(path, flags, mode);
 }
 
 // What is being written when the process dies is written in part.
@@ -46,6 +60,8 @@ void injectFaults(bool inject) {
   const auto replace = [&](const char* name, auto* call) {
     vfs->xSetSystemCall(vfs, name, inject ? reinterpret_cast<sqlite3_syscall_ptr>(call) : nullptr);
   };
+  replace("open", openCall);
+  if (plan->fault == DiskFault::NoDescriptors) return;
   replace("write", writeCall);
   replace("pwrite", pwriteCall);
   replace("pwrite64", pwriteCall);
@@ -57,11 +73,13 @@ void injectFaults(bool inject) {
 
 void inChild(const std::function<void()>& function) {
   const pid_t child = fork();
+  if (child == -1) throw std::runtime_error("no child process");
   if (!child) {
-    function();
+    // What it throws must not unwind here, where it would remove the folders of the test.
+    [&]() noexcept { function(); }();
     _exit(0);
   }
-  waitpid(child, nullptr, 0);
+  while (waitpid(child, nullptr, 0) == -1 && errno == EINTR) continue;
 }
 
 int withDiskFault(DiskFault fault, int call, const std::function<void()>& function) {

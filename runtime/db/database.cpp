@@ -30,6 +30,11 @@ bool exists(const std::filesystem::path& path) {
   return std::filesystem::exists(path, error);
 }
 
+// Where an encrypted file's sibling without encryption is kept, encrypted.
+std::filesystem::path unkeyed(std::filesystem::path file) {
+  return file.replace_filename(file.stem().native() + "-unkeyed.enc");
+}
+
 const char* notUnless(bool value) { return value ? "" : "not "; }
 
 std::string keyText(const std::string& key) {
@@ -93,7 +98,9 @@ Database::~Database() {
   if (!deleteOnDestruction_ || file_ == ":memory:") return;
   YUL_LOG(5) << *this << ": Closing and deleting database files on destruction";
   prv_closeConnection();
-  for (const auto& path : {file_, std::filesystem::path(file_.native() + "-journal")}) {
+  std::vector<std::filesystem::path> paths{file_, file_.native() + "-journal"};
+  if (encrypted_) paths.push_back(unkeyed(file_));
+  for (const auto& path : paths) {
     YUL_LOG(5) << *this << ":   Unlinking " << path;
     std::error_code error;
     std::filesystem::remove_all(path, error);
@@ -153,36 +160,57 @@ void Database::prv_openAndMigrate(const Settings& settings) {
              << file_ << "]";
   const bool moves = encrypted_ && requestedExists_ && requestedFile_ != file_;
   std::error_code error;
-  if (moves && (!fileExists_ || std::filesystem::file_size(file_, error) == 0)) {
+  const bool moved = moves && fileExists_ && std::filesystem::file_size(file_, error) > 0;
+  if (moves && !moved) {
     YUL_LOG(5) << *this << ": Migrating " << requestedFile_.filename() << " to "
                << file_.filename();
     // The encrypted file gets its name when it is complete: that it exists means that the other one
     // isn't needed any more.
-    Replacement replacement(file_);
-    prv_encryptInto(replacement.path(), settings.key);
-    replacement.commit();
+    Database plain(library_, requestedFile_, Settings());
+    plain.prv_encryptInto(file_, settings.key);
+    removeFiles(requestedFile_);
     YUL_LOG(5) << *this << ": Finished migrating " << requestedFile_.filename() << " to "
                << file_.filename();
   }
   prv_open(file_, settings.key);
-  if (moves) removeFiles(requestedFile_);
+  if (moved && prv_keepUnkeyed(settings.key)) removeFiles(requestedFile_);
   prv_configure(settings);
 }
 
-void Database::prv_encryptInto(const std::filesystem::path& path, const std::string& key) {
-  Database plain(library_, requestedFile_, Settings());
-  const std::int64_t version = plain.userVersion();
+// A start without the key leaves a second database, which can't be united with the first. What was
+// written to it is kept beside the other, encrypted. False: it has to stay where it is.
+bool Database::prv_keepUnkeyed(const std::string& key) {
+  const std::filesystem::path kept = unkeyed(file_);
+  try {
+    Database plain(library_, requestedFile_, Settings());
+    if (plain.userVersion() <= 0) return true;  // has no data, or was to be deleted
+    plain.prv_encryptInto(kept, key);
+    YUL_LOG(3) << *this << ": Database file=" << requestedFile_
+               << " was written without the key; kept as " << kept;
+    return true;
+  } catch (const db_error& e) {
+    YUL_LOG(2) << *this << ": Can't keep database file=" << requestedFile_ << ": " << e.what();
+    return db_critical_error(e, requestedFile_).blamesFile();
+  }
+}
 
-  Statement attach(plain, "attach database @filename as encrypted key @key");
-  Executor(attach).bind("@filename", path.native()).bind("@key", keyText(key)).run();
-  plain.prv_pragma("encrypted.synchronous", "off");  // the replacement is synchronised at its end
+// Makes an encrypted copy.
+void Database::prv_encryptInto(const std::filesystem::path& path, const std::string& key) {
+  prv_lock();
+  Replacement replacement(path);
+  const std::int64_t version = userVersion();
+
+  Statement attach(*this, "attach database @filename as encrypted key @key");
+  Executor(attach).bind("@filename", replacement.path().native()).bind("@key", keyText(key)).run();
+  prv_pragma("encrypted.synchronous", "off");  // the replacement is synchronised at its end
   {
-    Statement copy(plain, "select sqlcipher_export('encrypted')");
+    Statement copy(*this, "select sqlcipher_export('encrypted')");
     Executor executor(copy);
     if (!executor.nextRow()) {
       // The export answers SQLITE_ERROR whatever went wrong; only its message tells.
-      const std::string_view message = plain.errorMessage();
-      for (const int code : {SQLITE_FULL, SQLITE_NOMEM, SQLITE_IOERR}) {
+      const std::string_view message = errorMessage();
+      for (const int code :
+           {SQLITE_FULL, SQLITE_NOMEM, SQLITE_IOERR, SQLITE_CANTOPEN, SQLITE_BUSY}) {
         if (message.find(sqlite3_errstr(code)) != message.npos) {
           throw db_error("No row when expected", code == SQLITE_IOERR ? SQLITE_IOERR_WRITE : code);
         }
@@ -190,9 +218,18 @@ void Database::prv_encryptInto(const std::filesystem::path& path, const std::str
       throw db_error("No row when expected");
     }
   }
-  plain.prv_pragma("encrypted.user_version", std::to_string(version));
-  Statement detach(plain, "detach database encrypted");
+  prv_pragma("encrypted.user_version", std::to_string(version));
+  Statement detach(*this, "detach database encrypted");
   Executor(detach).run();
+  replacement.commit();
+}
+
+// Before the file is replaced: whoever has read it would go on with the old one. In private use the
+// lock stays.
+void Database::prv_lock() {
+  const int result =
+      sqlite3_exec(connection(), "begin exclusive; commit", nullptr, nullptr, nullptr);
+  if ((result & 0xff) == SQLITE_BUSY) throw db_error(connection(), "Couldn't lock database");
 }
 
 void Database::prv_configure(const Settings& settings) {

@@ -100,7 +100,9 @@ class Database {
   void prv_prepareFileNames(const Settings& settings);
   void prv_open(const std::filesystem::path& path, const std::string& key);
   void prv_openAndMigrate(const Settings& settings);
+  bool prv_keepUnkeyed(const std::string& key);
   void prv_encryptInto(const std::filesystem::path& path, const std::string& key);
+  void prv_lock();
   void prv_configure(const Settings& settings);
   void prv_pragma(const std::string& name, const std::string& value);
   void prv_finishSetup();
@@ -108,6 +110,7 @@ class Database {
   void prv_analyzed();
 
   void prv_patchOrRecover(Scripts scripts, Settings& settings);
+  void prv_rebuild(Scripts scripts, const Settings& settings);
   void prv_patch(Scripts scripts, const Settings& settings);
   void prv_patchOpened(Scripts scripts, const Settings& settings);
   void prv_createSchemaTable();

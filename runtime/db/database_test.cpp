@@ -139,6 +139,29 @@ TEST(Database, MovesIntoAnEncryptedFile) {
   EXPECT_THAT(names(folder.path()), ElementsAre("data.enc"));
 }
 
+// Neither a start without the key nor one with another key costs what can still be read.
+TEST(Database, KeepsWhatWasWrittenWithoutItsKey) {
+  const TempDir folder;
+  const char* const scripts[] = {"", "create table Words (Word text);pragma user_version = 1;"};
+  const auto write = [&](const char* key, const char* word) {
+    Database database(sqlite(), folder / "data.db", scripts, Settings{.key = key});
+    Statement insert(database, "insert into Words values (@word)");
+    Executor(insert).bind("@word", word).run();
+    return read(database, "select group_concat(Word) from Words");
+  };
+  EXPECT_EQ(write("key", "one"), "one");
+  EXPECT_EQ(write("", "two"), "two");
+  EXPECT_EQ(write("key", "three"), "one,three");
+  EXPECT_THAT(names(folder.path()), ElementsAre("data-unkeyed.enc", "data.enc"));
+  {
+    Database kept(sqlite(), folder / "data-unkeyed.enc", Settings{.key = "key"});
+    EXPECT_EQ(read(kept, "select Word from Words"), "two");
+  }
+  EXPECT_EQ(write("", "four"), "four");
+  EXPECT_EQ(write("new key", "five"), "four,five");
+  EXPECT_FALSE(fs::exists(folder / "data.db"));
+}
+
 TEST(Database, GoesWithItsFilesWhenMarked) {
   const TempDir folder;
   for (const char* key : {"", "key"}) {

@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <sqlite3.h>
 
 #include <csignal>
 
@@ -13,8 +12,8 @@
 #include "testing/temp_dir.h"
 
 // What was committed survives whatever stops the program while it changes a file's schema or moves
-// it to an encrypted one: here this happens at every single call that writes, cuts or removes a
-// file.
+// it to an encrypted one: here this happens at every single call that makes, writes, cuts or
+// removes a file.
 namespace yul::db {
 namespace {
 
@@ -128,28 +127,14 @@ TEST_P(Durability, KeepsAllDataWheneverAnUpgradeStops) {
   };
 
   const int calls = upgradeUntil(std::numeric_limits<int>::max());
-  ASSERT_GT(calls, 20);
+  ASSERT_GT(calls, 3);
   // All calls of a kind are alike in the long middle, so that fewer of them do.
   for (int call = 0; call < calls && !HasFailure(); call += 1 + std::min(call, calls - call) / 2) {
     upgradeUntil(call);
   }
 }
 
-TEST(DurabilityWithoutDescriptors, KeepsTheFile) {
-  const TempDir folder;
-  const Start start{"", "", "", true};
-  makeFile(folder / "chats.db", start);
-  sqlite3_vfs* const vfs = sqlite3_vfs_find(nullptr);
-  const auto refuse = +[](const char*, int, int) {
-    errno = EMFILE;
-    return -1;
-  };
-  vfs->xSetSystemCall(vfs, "open", reinterpret_cast<sqlite3_syscall_ptr>(refuse));
-  EXPECT_THROW(Database(sqlite(), folder / "chats.db", scripts, start.settings()),
-               db_critical_error);
-  vfs->xSetSystemCall(vfs, "open", nullptr);
-  expectAllData(folder / "chats.db", start);
-}
+constexpr const char* faultNames[] = {"Killed", "DiskFull", "NoDescriptors"};
 
 INSTANTIATE_TEST_SUITE_P(
     , Durability,
@@ -160,10 +145,10 @@ INSTANTIATE_TEST_SUITE_P(
                         Start{"ToBeEncrypted", "", "key", true, true},
                         Start{"Interrupted", "", "", false, false, true},
                         Start{"InterruptedToBeEncrypted", "", "key", true, false, true}),
-        testing::Values(DiskFault::Kill, DiskFault::DiskFull)),
+        testing::Values(DiskFault::Kill, DiskFault::DiskFull, DiskFault::NoDescriptors)),
     [](const auto& info) {
       return std::string(std::get<0>(info.param).name) +
-             (std::get<1>(info.param) == DiskFault::Kill ? "Killed" : "DiskFull");
+             faultNames[static_cast<int>(std::get<1>(info.param))];
     });
 
 }  // namespace

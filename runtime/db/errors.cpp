@@ -61,9 +61,9 @@ bool db_critical_error::blamesFile() const noexcept {
     case SQLITE_FULL:
       return false;
     case SQLITE_IOERR:  // it is, when it can't be read
-      return code == SQLITE_IOERR || code == SQLITE_IOERR_READ || code == SQLITE_IOERR_SHORT_READ;
-    case SQLITE_CANTOPEN:  // no descriptors left, no folder for temporary files
-      return access(file.c_str(), R_OK | W_OK) != 0;
+      return code == SQLITE_IOERR_READ || code == SQLITE_IOERR_SHORT_READ;
+    case SQLITE_CANTOPEN:  // no descriptors left, no room for a new file, no folder for it
+      return access(file.c_str(), R_OK | W_OK) != 0 && errno != ENOENT;
     default:
       return true;
   }

@@ -67,10 +67,6 @@ struct db_value_error : virtual db_error {  // a value that its target can't hol
 // SQLite found the file damaged.
 bool isCritical(int code);
 
-// Busy, out of memory, disk full and the like: the failure says nothing about the file, which
-// stays.
-bool isTransient(int code);
-
 // Throws the error for a failed call: db_critical_error for a damaged file, otherwise db_error.
 [[noreturn]] void throwError(int code, sqlite3* connection, const std::string& file,
                              const std::string& text);

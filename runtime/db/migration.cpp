@@ -87,16 +87,28 @@ void Database::prv_patchOrRecover(Scripts scripts, Settings& settings) {
     }
   }
 
+  prv_rebuild(scripts, settings);
+}
+
+void Database::prv_rebuild(Scripts scripts, const Settings& settings) {
   YUL_LOG(5) << *this << ": Deleting database file(s) to attempt to patch from scratch";
+  // When there was an encrypted file, it is the one that failed. One without encryption beside it
+  // holds what was written by a start without the key, and may take its place.
+  const bool mayMove = requestedFile_ != file_ && fileExists_ && requestedExists_;
   prv_deleteFile(file_);
-  if (requestedFile_ != file_) prv_deleteFile(requestedFile_);
+  if (requestedFile_ != file_ && !mayMove) {
+    prv_deleteFile(requestedFile_);
+    removeFiles(requestedFile_);  // its journal isn't encrypted either
+  }
   try {
-    prv_patch(scripts, settings);
+    return prv_patch(scripts, settings);
   } catch (const db_critical_error& e) {
     YUL_LOG(2) << *this << ": Can't recreate database in file=" << file_
                << " from scratch after patching failed: " << e.what();
-    throw;
+    if (!mayMove || !e.blamesFile()) throw;
+    prv_closeConnection();
   }
+  prv_rebuild(scripts, settings);
 }
 
 void Database::prv_deleteFile(const std::filesystem::path& path) {
@@ -158,6 +170,7 @@ void Database::prv_patchOpened(Scripts scripts, const Settings& settings) {
 
   // All work is done on a copy, which becomes the file at the end. Until then the old file stays as
   // it is, locked by its connection.
+  prv_lock();
   Replacement replacement(file_);
   const auto openReplacement = [&] { prv_open(replacement.path(), settings.key); };
   detail::Connection original = std::move(connection_);
@@ -182,8 +195,8 @@ void Database::prv_patchOpened(Scripts scripts, const Settings& settings) {
     detail::copy(connection(), memory.get());
   }
   connection_.reset();
-  original.reset();
   replacement.commit();
+  original.reset();
   prv_open(file_, settings.key);
   registerFunction(startVersion);
   prv_configure(settings);

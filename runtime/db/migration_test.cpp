@@ -112,12 +112,18 @@ TEST_P(MigrationTest, RebuildsWhatIsNotItsOwn) {
 
   std::ofstream(file) << std::string(5000, 'x');
   expectNew(scripts);
+
+  makeOldFile();  // after which a page is damaged that only the copy will read
+  std::fstream(file, std::ios::in | std::ios::out).seekp(1024 + 8) << std::string(3000, 'x');
+  expectNew(scripts);
 }
 
 TEST_P(MigrationTest, LeavesABusyFileAlone) {
   makeOldFile();
   {
     Database other(sqlite(), file, GetParam());
+    EXPECT_EQ(steps(other).size(), 1u);
+    EXPECT_THAT(errorOfOpening(file, scripts, GetParam()), HasSubstr("error=5"));
     Statement insert(other, "insert into Steps values ('meanwhile')");
     Executor(insert).run();
     EXPECT_THAT(errorOfOpening(file, scripts, GetParam()), HasSubstr("error=5"));

@@ -23,9 +23,9 @@ std::filesystem::path replacement(const std::filesystem::path& file) {
 }  // namespace
 
 void removeFiles(const std::filesystem::path& file) {
-  for (const auto& path : {file, replacement(file)}) {
-    unlink(path.c_str());
+  for (const auto& path : {replacement(file), file}) {
     unlink(journal(path).c_str());
+    unlink(path.c_str());
   }
 }
 
@@ -47,7 +47,7 @@ void Replacement::commit() {
     if (!os::fsync(os::File(path_, O_RDONLY).descriptor())) throw os::system_error(errno);
     // SQLite would play a journal of the old file back into the new one. The old one has been read,
     // or there is none, so nobody needs it.
-    unlink(journal(file_).c_str());
+    if (unlink(journal(file_).c_str()) && errno != ENOENT) throw os::system_error(errno);
     if (std::rename(path_.c_str(), file_.c_str())) throw os::system_error(errno);
     const auto folder = file_.parent_path();
     os::fsync(os::File(folder.empty() ? "." : folder.native(), O_RDONLY).descriptor());

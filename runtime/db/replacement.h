@@ -23,7 +23,8 @@ class Replacement {
   const std::filesystem::path path_;
 };
 
-// Removes a database with its journal and an unfinished replacement, as far as they exist.
+// Removes a database with its journal and an unfinished replacement, as far as they exist: the file
+// itself last, so that as long as anything is left it is seen to be.
 void removeFiles(const std::filesystem::path& file);
 
 }  // namespace yul::db
