@@ -4,7 +4,9 @@
 
 #include <cstdarg>
 #include <filesystem>
+#include <iostream>
 #include <regex>
+#include <sstream>
 
 #include "runtime/log/log.h"
 #include "runtime/text/files.h"
@@ -144,4 +146,15 @@ TEST_F(SinksTest, WhatNoFileTakesGoesToTheSystemLog) {
   EXPECT_THAT(systemLog, ElementsAre("6 com.yul.kmx.core [2] log panic: can't remove " + base +
                                      ".0.txt: Is a directory"));
   EXPECT_THAT(content("core.txt"), testing::EndsWith("four\n"));
+}
+
+TEST_F(SinksTest, TheConsoleShowsTheTimeAndTheLevel) {
+  std::ostringstream console;
+  auto* const before = std::clog.rdbuf(console.rdbuf());
+  yul::log::useConsole();
+  YUL_LOG(5) << "started";
+  std::clog.rdbuf(before);
+  EXPECT_TRUE(
+      std::regex_match(console.str(), std::regex(R"(\d\d:\d\d:\d\d\.\d{9} \[5\]: started\n)")))
+      << console.str();
 }
