@@ -3,8 +3,8 @@
 #include <stdexcept>
 #include <string>
 
-// What the JSON reader throws. `exception` covers all of it, `access_exception` a document that
-// parses but doesn't hold what was asked for.
+// What the JSON reader throws, with texts that are fit for a log. `exception` covers all of it,
+// `access_exception` a document that parses but doesn't hold what was asked for.
 namespace yul::json::parser {
 
 class Place;
