@@ -1,8 +1,11 @@
 #include "host/android/java.h"
 
-#include <utility>
+#include <algorithm>
+#include <bit>
+#include <vector>
 
 #include "runtime/log/log.h"
+#include "runtime/text/utf.h"
 
 namespace kmx::android {
 namespace {
@@ -109,7 +112,7 @@ AttachedThread::AttachedThread() {
   jint result = java.vm->GetEnv(&env, JNI_VERSION_1_6);
   if (result == JNI_EDETACHED) {
     result = java.vm->AttachCurrentThread(&env, nullptr);
-    mustDetach_ = result == JNI_OK;
+    if (result == JNI_OK) attachedTo_ = java.vm;
   }
   if (result != JNI_OK) {
     YUL_LOG(2) << logName << "Failed to attach to Java VM; result=" << result;
@@ -121,8 +124,8 @@ AttachedThread::AttachedThread() {
 }
 
 AttachedThread::~AttachedThread() {
-  if (!mustDetach_) return;
-  if (const jint result = java.vm->DetachCurrentThread()) {
+  if (!attachedTo_) return;
+  if (const jint result = attachedTo_->DetachCurrentThread()) {
     YUL_LOG(2) << logName << "Failed to detach from Java VM; result=" << result;
   }
 }
@@ -152,6 +155,16 @@ bool copy(JNIEnv& env, jbyteArray bytes, std::string& output) {
   env.GetByteArrayRegion(bytes, 0, static_cast<jsize>(output.size()),
                          reinterpret_cast<jbyte*>(output.data()));
   return true;
+}
+
+jstring toJava(JNIEnv& env, const std::string& text) {
+  std::string utf16;
+  yul::string::utf16::fromUtf8(utf16, text, 0, text.npos, std::endian::native == std::endian::big);
+  std::vector<jchar> units(utf16.size() / sizeof(jchar));
+  std::copy(utf16.begin(), utf16.end(), reinterpret_cast<char*>(units.data()));
+  const jstring result = env.NewString(units.data(), static_cast<jsize>(units.size()));
+  if (!result) env.ExceptionClear();
+  return result;
 }
 
 const char* name(Callback callback) { return callbacks[callback].name; }

@@ -74,7 +74,7 @@ class AttachedThread {
 
  private:
   JNIEnv* env_ = nullptr;
-  bool mustDetach_ = false;
+  JavaVM* attachedTo_ = nullptr;  // by this; it may outlive `java`
 };
 
 // After a call into Java: whether it left an exception, which is logged and forgotten here, since
@@ -84,6 +84,10 @@ bool threw(JNIEnv& env, const char* call);
 // Both answer false for null, with nothing copied.
 bool copy(JNIEnv& env, jstring text, std::string& output);
 bool copy(JNIEnv& env, jbyteArray bytes, std::string& output);
+
+// A new Java string, or null without memory for it. The VM's own conversion may end the process
+// when a text holds an emoji or isn't UTF-8.
+jstring toJava(JNIEnv& env, const std::string& text);
 
 const char* name(Callback callback);
 

@@ -25,7 +25,7 @@ struct MainLoopThreadState {
   bool stopBeforeStart = false;   // the stop that came before there was a service
 };
 
-std::mutex serviceMutex;  // guards the state
+std::recursive_mutex serviceMutex;  // guards the state
 MainLoopThreadState state;
 
 void publish(Service& service) {
@@ -83,12 +83,12 @@ void mainLoopThread(jobject javaService) {
     yul::log::useAndroidLog();
   }
 
-  // The application may start the core again as soon as it hears of the end: until the lock opens,
-  // that start waits.
+  // The application may start the core again as soon as it hears of the end, on this thread or on
+  // another one, which waits until the lock opens.
   const std::lock_guard lock(serviceMutex);
+  state = {};
   if (service) service->notifyStopped();
   if (const AttachedThread thread; thread) (*thread).DeleteGlobalRef(javaService);
-  state = {};
 }
 
 }  // namespace

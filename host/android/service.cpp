@@ -109,7 +109,7 @@ void Service::notifyStopped() {
 }
 
 unsigned Service::secondsSinceSunday(const std::string& zone, long time) const {
-  const Local<jstring> javaZone(env_, env_.NewStringUTF(zone.c_str()));
+  const Local<jstring> javaZone(env_, toJava(env_, zone));
   const jint seconds = env_.CallIntMethod(object_, java.callbacks[SecondsSinceSunday],
                                           static_cast<jstring>(javaZone), jlong{time});
   if (threw(env_, name(SecondsSinceSunday))) {

@@ -97,7 +97,9 @@ TEST_F(AndroidServiceTest, TellsWhatJavaSays) {
   EXPECT_NE(service.ztlHandle(), 0u);
   EXPECT_EQ(service.secondsSinceSunday("Europe/Berlin", 1700000000),  // a Tuesday, 23:13:20
             2 * 86400u + 23 * 3600 + 13 * 60 + 20);
-  EXPECT_THROW(service.secondsSinceSunday("Nowhere", 0), yul::os::system_error);
+  for (const char* zone : {"Nowhere", "", "\U0001F600", "\xf0"}) {
+    EXPECT_THROW(service.secondsSinceSunday(zone, 0), yul::os::system_error) << zone;
+  }
 }
 
 TEST_F(AndroidServiceTest, SurvivesExceptionsOfJava) {
@@ -141,9 +143,20 @@ TEST_F(AndroidServiceTest, RunsUntilStopped) {
   }
 }
 
+TEST_F(AndroidServiceTest, StartsAgainAfterAFailure) {
+  std::filesystem::create_directories(home / "kmxcore");
+  ASSERT_TRUE(yul::string::writeFile(home / "kmxcore/kmxcore.cfg", "unknown=1", 0600));
+  for (int i = 0; i < 2; ++i) {
+    log.clear();
+    ASSERT_TRUE(kmx::android::startMainLoopThread(*env, makeService()));
+    while (kmx::android::stopMainLoopThread()) std::this_thread::sleep_for(1ms);
+    EXPECT_THAT(log.text(), HasSubstr("Configuration error: unrecognised option 'unknown'"));
+  }
+}
+
 TEST_F(AndroidServiceTest, CanBeUnloaded) {
   JavaVM* const vm = kmx::android::java.vm;
-  JNI_OnUnload(vm, nullptr);
+  std::thread([&] { JNI_OnUnload(vm, nullptr); }).join();  // no thread of the VM's
   EXPECT_FALSE(kmx::android::java.vm);
   EXPECT_THROW(Service service(makeService()), kmx::core::init_error);
   EXPECT_EQ(JNI_OnLoad(vm, nullptr), JNI_VERSION_1_6);

@@ -28,7 +28,7 @@ public final class KmxCoreService {
 
     void message(int type, String json);
 
-    /** Nothing of the core may be called from here; it may start again afterwards. */
+    /** The core may be started again, even from here. */
     void stopped();
   }
 

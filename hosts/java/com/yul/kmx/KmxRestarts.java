@@ -1,6 +1,7 @@
 package com.yul.kmx;
 
 import java.io.IOException;
+import java.io.UncheckedIOException;
 import java.lang.management.ManagementFactory;
 import java.nio.file.Files;
 import java.nio.file.Path;
@@ -56,10 +57,10 @@ public final class KmxRestarts {
   public static void main(String[] args) throws Exception {
     Path home = Path.of(args[0]);
     long start = System.nanoTime();
-    run(home);
+    runTwice(home);
     Holdings.now(); // what both load stays
     Holdings before = Holdings.now();
-    for (int i = 1; i < RUNS; ++i) run(home);
+    for (int i = 2; i < RUNS; i += 2) runTwice(home);
 
     Holdings after = Holdings.now();
     for (int i = 0; i < 50 && !after.equals(before); ++i) { // the last thread may still be ending
@@ -75,35 +76,51 @@ public final class KmxRestarts {
         "Started and stopped " + RUNS + " times in " + milliseconds + " ms, nothing is left");
   }
 
-  private static void run(Path home) throws Exception {
+  /** The second start comes from within the call that tells of the first run's end. */
+  private static void runTwice(Path home) throws Exception {
     var events = new LinkedBlockingQueue<String>();
     var settings = new KmxCoreService.Settings(home, "1.0.0.0", "", "", "");
-    var core =
-        new KmxCoreService(
-            settings,
-            new KmxCoreService.Listener() {
-              @Override
-              public void ready() {
-                events.add("ready");
-              }
+    var listener =
+        new KmxCoreService.Listener() {
+          KmxCoreService core;
+          boolean restarted;
 
-              @Override
-              public void message(int type, String json) {
-                events.add(json);
-              }
+          @Override
+          public void ready() {
+            events.add("ready");
+          }
 
-              @Override
-              public void stopped() {
-                events.add("stopped");
-              }
-            });
-    core.send(0, "{\"requestQS1021ChannelsHubIntegrationAllowed\":{\"cookie\":\"1\"}}");
-    check(core.start(), "start");
-    check(!core.start(), "refuse a second start");
-    await(events, "ready");
-    await(events, "cookie");
-    check(core.stop(), "stop");
-    await(events, "stopped");
+          @Override
+          public void message(int type, String json) {
+            events.add(json);
+          }
+
+          @Override
+          public void stopped() {
+            events.add("stopped");
+            if (restarted) return;
+            restarted = true;
+            start(core);
+          }
+        };
+    var core = listener.core = new KmxCoreService(settings, listener);
+    start(core);
+    for (int i = 0; i < 2; ++i) {
+      core.send(0, "{\"requestQS1021ChannelsHubIntegrationAllowed\":{\"cookie\":\"1\"}}");
+      await(events, "ready");
+      await(events, "cookie");
+      check(core.stop(), "stop");
+      await(events, "stopped");
+    }
+  }
+
+  private static void start(KmxCoreService core) {
+    try {
+      check(core.start(), "start");
+      check(!core.start(), "refuse a second start");
+    } catch (IOException e) {
+      throw new UncheckedIOException(e);
+    }
   }
 
   private static void await(LinkedBlockingQueue<String> events, String text) throws Exception {
