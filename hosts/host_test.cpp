@@ -75,6 +75,13 @@ TEST_F(HostTest, EncryptsItsDatabasesWithTheHostsKey) {
   expectCore({{"KMX_DATABASE_KEY", key}});
 }
 
+TEST_F(HostTest, TakesOverWhatAnOldVersionLeftAtHome) {
+  write("pingNotificationSetting.json",
+        R"({"vibrate":true,"vibCount":3,"duration":500,"vibrateOverride":false})");
+  expectCore();
+  EXPECT_FALSE(std::filesystem::exists(home / "pingNotificationSetting.json"));
+}
+
 TEST_F(HostTest, EndsOnAnUndeclaredOption) {
   write("kmxcore/kmxcore.cfg", "bus.baseURL=http://localhost/\n");
   EXPECT_THAT(expectFailure(), HasSubstr("Configuration error: unrecognised option 'bus.baseURL'"));

@@ -131,7 +131,7 @@ bool ComponentOptions::largeAvatars() const { return prv_flag("avatar.largeSuppo
 // The user interface.
 
 core::UiMessenger::Options ComponentOptions::uiMessenger(std::uint32_t ratingDelay) const {
-  return {.dataDirectory = dataDirectory(), .ratingDelay = ratingDelay};
+  return {.homeDirectory = service_.homeDir(), .ratingDelay = ratingDelay};
 }
 
 // Services.
