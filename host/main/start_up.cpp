@@ -10,7 +10,7 @@
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/unbuilt.h"
-#include "store/messages/conversation.h"
+#include "store/messages/conversation_search.h"
 #include "store/people/user.h"
 
 // What the core does of itself: its last steps before the loop runs, and what it passes on.

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 
 #include "store/messages/participant.h"
@@ -243,17 +242,5 @@ class Conversation::MessageCountChange {
   std::uint64_t ordinal_ = 0;
   std::int64_t timestamp_ = 0;
 };
-
-// Searches in what the user sees: each tells the conversation's URI, the ordinal of a message and
-// the URI of a user, where there are such.
-using SearchConsumer =
-    std::function<void(const std::string& conversation, const std::optional<std::string>& messageId,
-                       const std::optional<std::string>& identifier)>;
-void searchDisplayName(MasterDb& db, const std::string& text, std::uint32_t limit,
-                       const SearchConsumer& consumer);
-void searchSubject(MasterDb& db, const std::string& text, std::uint32_t limit,
-                   const SearchConsumer& consumer);
-void searchMessage(MasterDb& db, const std::string& text, std::uint32_t limit,
-                   const SearchConsumer& consumer);
 
 }  // namespace kmx::data

@@ -1,4 +1,5 @@
-#include <functional>
+#include "store/messages/conversation_search.h"
+
 #include <map>
 
 #include "host/uri.h"

@@ -5,6 +5,7 @@
 #include "protocol/packet.h"
 #include "runtime/json/reader.h"
 #include "security/key_store/key_store_manager.h"
+#include "store/messages/conversation_search.h"
 #include "store/query.h"
 #include "testing/master_db.h"
 

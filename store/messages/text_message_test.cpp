@@ -7,6 +7,7 @@
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "store/messages/conversation.h"
+#include "store/messages/conversation_search.h"
 #include "store/messages/recipient_state.h"
 #include "store/query.h"
 #include "testing/master_db.h"

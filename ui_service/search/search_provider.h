@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "protocol/enumeration.h"
+#include "store/messages/conversation_search.h"
 
 namespace yul::json {
 class Array;
@@ -21,10 +22,8 @@ struct SearchConversationType {
                 GroupMessage);
 };
 
-// A search in one place. It tells the conversation, and perhaps a message and a user.
-using Consumer =
-    std::function<void(const std::string& conversation, const std::optional<std::string>& messageId,
-                       const std::optional<std::string>& identifier)>;
+// A search in one place: of chats or of groups.
+using Consumer = data::SearchConsumer;
 using SearchFunction =
     std::function<void(const std::string& text, std::uint32_t limit, const Consumer&)>;
 using SearchTable = std::map<SearchConversationType::type, SearchFunction>;
