@@ -33,7 +33,7 @@ class ChannelChats : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;
 
-  void startChannelChat(const core::UiRequest& request);
+  void startChannelChat(const core::UiRequest& request);  // conversationUri, invitee
 
   // Whether the message was handed on, or waits for the owner's address.
   bool sendTextMessage(kmx::data::Conversation& conversation,

@@ -9,7 +9,7 @@ class ChannelConversations : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;
 
-  void markChannelConversationRead(const core::UiRequest& request);
+  void markChannelConversationRead(const core::UiRequest& request);  // id
   void remove(const yul::json::parser::Array& elements);
   void disable(const std::string& id);  // the post or comment is gone
 };

@@ -15,7 +15,7 @@ class ChannelEditing : public yul::Concern<ChannelMessenger> {
 
   void channelCreate(const core::UiRequest& request);
   void change(const yul::json::parser::Array& elements);
-  void channelRemoveOwned(const core::UiRequest& request);
+  void channelRemoveOwned(const core::UiRequest& request);  // channelUri, [cookie]
 
   void onOwnerProfileResponse(const yul::http::Response& response);
   void onNewOwnedChannelPush(const yul::json::parser::Object& push);

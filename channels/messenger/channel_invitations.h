@@ -18,6 +18,7 @@ class ChannelInvitations : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;
 
+  // channelUri, to, inviteMessage, [cookie]
   void channelInvitationSend(const core::UiRequest& request);
 
   void receiveChannelInvitation(const core::EnvelopeIn& envelope,

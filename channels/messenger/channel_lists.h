@@ -20,7 +20,7 @@ class ChannelLists : public yul::Concern<ChannelMessenger> {
   bool requestListElements(const core::UiRequest& request);
   bool requestSparseElements(const core::UiRequest& request);
 
-  void requestAllLocalChannels(const core::UiRequest& request);
+  void requestAllLocalChannels(const core::UiRequest& request);  // [cookie]
 
   // Which part of a list of posts or comments is wanted, and the query that asks the service for
   // it.

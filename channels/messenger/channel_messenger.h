@@ -76,7 +76,7 @@ class Subscriptions;
 
 // Channels: public feeds with posts, comments and chats. Talks with the channels service, keeps
 // what it learns in the channel records, and shows it. The user interface's requests stand in one
-// table, requests.cpp; a concern's operation bears the name of the request that it carries out.
+// table, requests.cpp, and are carried out as ui_messenger.h says.
 class ChannelMessenger {
  public:
   struct Neighbours {

@@ -13,9 +13,9 @@ class ChannelNotifications : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;
 
-  void channelMarkNotificationsAsRead(const core::UiRequest& request);
-  void channelMarkNotificationAsReadById(const core::UiRequest& request);
-  void channelClearNotifications(const core::UiRequest& request);
+  void channelMarkNotificationsAsRead(const core::UiRequest& request);     // timestamp
+  void channelMarkNotificationAsReadById(const core::UiRequest& request);  // id
+  void channelClearNotifications(const core::UiRequest& request);  // channelUri, type, [postId]
   void remove(const yul::json::parser::Array& elements);
 
   // Those of some types about a channel, a post or a comment.

@@ -11,7 +11,9 @@ class Comments : public yul::Concern<ChannelMessenger> {
 
   void channelPostComment(const core::UiRequest& request);  // a part of a post's comments
   void comment(const core::UiRequest& request);             // single ones, by id
+  // channelUri, postId, content, [parentId], [cookie]
   void postChannelComment(const core::UiRequest& request);
+  // channelUri, postId, commentId, [cookie]
   void requestChannelCommentDelete(const core::UiRequest& request);
 
   // The newest replies to a comment, into the records.

@@ -12,7 +12,7 @@ class FeaturedChannels : public yul::Concern<ChannelMessenger> {
   void sendFeaturedChannels(const kmx::kmxds::SendArgs& args);
   void sendFeaturedPosts(const kmx::kmxds::SendArgs& args);
   void sendRecommendedChannels(const kmx::kmxds::SendArgs& args);
-  void channelIgnoreRecommended(const core::UiRequest& request);
+  void channelIgnoreRecommended(const core::UiRequest& request);  // channelUri
 
   void resendCached();  // what may be shown has changed
   void removeRecommendation(const std::string& channelId);

@@ -11,15 +11,15 @@ class Moderation : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;
 
-  void flagChannel(const core::UiRequest& request);
-  void flagChannelPost(const core::UiRequest& request);
-  void flagChannelPostComment(const core::UiRequest& request);
-  void unflagChannel(const core::UiRequest& request);
-  void unflagChannelPost(const core::UiRequest& request);
-  void unflagChannelPostComment(const core::UiRequest& request);
-  void channelIgnorePostFlag(const core::UiRequest& request);
-  void channelIgnorePostCommentFlag(const core::UiRequest& request);
-  void channelBlockUser(const core::UiRequest& request);
+  void flagChannel(const core::UiRequest& request);                   // uri
+  void flagChannelPost(const core::UiRequest& request);               // channelUri, id
+  void flagChannelPostComment(const core::UiRequest& request);        // channelUri, postId, id
+  void unflagChannel(const core::UiRequest& request);                 // uri
+  void unflagChannelPost(const core::UiRequest& request);             // channelUri, id
+  void unflagChannelPostComment(const core::UiRequest& request);      // channelUri, postId, id
+  void channelIgnorePostFlag(const core::UiRequest& request);         // channelUri, id
+  void channelIgnorePostCommentFlag(const core::UiRequest& request);  // channelUri, postId, id
+  void channelBlockUser(const core::UiRequest& request);  // channelUri, block, postId, commentId
 
   void sendFlaggedChannelPosts(const kmx::kmxds::SendArgs& args);
   void sendFlaggedChannelPostComments(const kmx::kmxds::SendArgs& args);

@@ -11,8 +11,9 @@ class PostEditing : public yul::Concern<ChannelMessenger> {
 
   void addPendingPosts(const yul::json::parser::Array& elements);
   void removePendingPosts(const yul::json::parser::Array& elements);
+  // channelUri, postId, content, [title], [imagePath], [imageHash], [cookie]
   void requestChannelPostUpdate(const core::UiRequest& request);
-  void requestChannelPostDelete(const core::UiRequest& request);
+  void requestChannelPostDelete(const core::UiRequest& request);  // channelUri, postId, [cookie]
 };
 
 }  // namespace kmx::channels

@@ -9,10 +9,10 @@ class Preferences : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;
 
-  void channelFavourite(const core::UiRequest& request);
-  void channelHideUpdate(const core::UiRequest& request);
-  void channelNotificationsEnabled(const core::UiRequest& request);
-  void channelMarkAsAcknowledged(const core::UiRequest& request);
+  void channelFavourite(const core::UiRequest& request);             // channelUri, isFavourite
+  void channelHideUpdate(const core::UiRequest& request);            // channelUri, hideUpdate
+  void channelNotificationsEnabled(const core::UiRequest& request);  // channelUri, enabled
+  void channelMarkAsAcknowledged(const core::UiRequest& request);    // channelUri
 };
 
 }  // namespace kmx::channels

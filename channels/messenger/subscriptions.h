@@ -23,8 +23,9 @@ class Subscriptions : public yul::Concern<ChannelMessenger> {
     std::optional<std::string> trackingUrls = {}, placementId = {}, ad = {};
   };
 
+  // channelUri, reason, [cookie], [minAge], [ad]
   void channelSubscribe(const core::UiRequest& request);
-  void channelUnsubscribe(const core::UiRequest& request);
+  void channelUnsubscribe(const core::UiRequest& request);  // channelUri, [cookie]
 
   void subscribe(const Subscription& subscription);
   void autoSubscribe(const std::string& configuration);  // to the service's own channel, once

@@ -8,6 +8,10 @@ std::optional<SetupError::type> KeyNegotiation::start() {
   yul::unbuilt("kmx::core::KeyNegotiation::start");
 }
 
+void KeyNegotiation::clear(bool, std::chrono::steady_clock::time_point) {
+  yul::unbuilt("kmx::core::KeyNegotiation::clear");
+}
+
 void KeyNegotiation::receive(const yul::hvx::MessageIn&) {
   yul::unbuilt("kmx::core::KeyNegotiation::receive");
 }

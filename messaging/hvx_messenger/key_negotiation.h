@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
@@ -14,6 +15,8 @@ class KeyNegotiation : public yul::Concern<HvxMessenger> {
   using Concern::Concern;
 
   std::optional<SetupError::type> start();
+  // Forgets one without an answer: when it has waited too long, or with force at once.
+  void clear(bool force, std::chrono::steady_clock::time_point now);
   void receive(const yul::hvx::MessageIn& message);
   void onDeliveryInfo(const yul::hvx::DeliveryInfo& info);
 

@@ -30,7 +30,8 @@ class OutstandingRequests : public yul::Concern<HvxMessenger> {
   // Whether a response answers a request of that type, which is settled then.
   bool take(std::uint32_t requestId, MessageType type);
 
-  // Forgets those that have waited too long, or all that have left the queue.
+  // Forgets those that have waited too long, or with force all that have left the queue; and the
+  // negotiation of a key.
   void clear(bool force, Clock::time_point now = Clock::now());
 
   // Whether the report was on one of them.

@@ -98,6 +98,8 @@ class InvitationManager {
   InvitationManager(Neighbours neighbours, Options options);
   InvitationManager(const InvitationManager&) = delete;
   InvitationManager& operator=(const InvitationManager&) = delete;
+
+  // The user invites.
   void inviteByPin(const data::Pin& pin, const Details& details);
   void inviteByEcoId(const std::string& ecoId, const Details& details);
   void inviteByEmail(const EmailAddress& address, const std::string& subject,
@@ -115,12 +117,16 @@ class InvitationManager {
                            const kmxds::SendArgs& args = {});
   void publishRemoved(const std::vector<std::int64_t>& ids);
   void clearHasNewInvite();
+
+  // The user accepts an invitation, or somebody accepts one of his.
   void acceptInvitation(data::Invitation& invitation,
                         const std::optional<std::string>& securityAnswer = {},
                         std::optional<std::int64_t> categoryId = {});
   void receiveInviteAcceptedDataBlob(const EnvelopeIn& envelope,
                                      const yul::yul_im::InviteAcceptedDataBlob& message,
                                      const data::Pin& from);
+
+  // Invitations, and answers to them, come as messages for old clients, too.
   void onCmimeInvitation(const invitation::CmimeInvitation& invitation);
   // From a mail or a tag that the user has opened.
   void processInviteData(const std::string& base64, data::Invitation::Method::type method,

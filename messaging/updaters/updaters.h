@@ -21,6 +21,7 @@ namespace kmx::core {
 
 class HvxMessenger;
 
+// The country that the user is in.
 class LocationUpdater {
  public:
   LocationUpdater(kmxds::MessageSender& ui, HvxMessenger& hvxMessenger, data::Profile& profile);
@@ -45,6 +46,7 @@ class TimeZoneUpdater {
   data::Profile& profile_;
 };
 
+// The language. Only the channels service wants it.
 class LocaleUpdater {
  public:
   explicit LocaleUpdater(channels::ChannelMessenger& channels);

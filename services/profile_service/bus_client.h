@@ -92,15 +92,22 @@ class BusClient {
   BusClient(Neighbours neighbours, Options options);
   BusClient(const BusClient&) = delete;
   BusClient& operator=(const BusClient&) = delete;
+
   void doRequests();        // all that is due
   void doAvatarRequests();  // avatars only
+
+  // The account. HvxMessenger hears how a registration has ended.
   void registrationRequest(bool switchDevice);
   bool requestPin(const std::vector<std::int64_t>& registrationIds,
                   std::function<void(const yul::json::parser::Array* pins,
                                      std::optional<std::chrono::seconds> checkPeriod)>);
   bool kmxTokenRequest(const Text& authorizationCode, yul::qaid::TokenCallback callback);
+
+  // The date of birth, both ways. AgeManager hears of it.
   void doProfileRequests();
   bool isDateOfBirthRequestOutstanding() const;
+
+  // Other users.
   bool requestAvatar(std::int64_t registrationId,
                      std::function<void(AvatarResult::type, const Avatar&)>);
   void requestBlockedUsers(std::function<void(const yul::json::parser::Array& blocked,
@@ -114,15 +121,21 @@ class BusClient {
       std::function<void(const Text& groupId, const yul::json::parser::Object* members)>);
   bool searchCloudDirectory(const Text& query, bool includeNonKmxUsers,
                             std::function<void(bool success, const Text& entity)>);
+
+  // Vanity PINs: the user's own, and whose another one is.
   bool getVanityPin(std::function<void(bool success, const OptionalText& vanityPin)>);
   bool setVanityPin(const Text& vanityPin,
                     std::function<void(SetVanityPinResult::type, const OptionalText& current)>);
   bool resolveVanityPin(const Text& vanityPin,
                         std::function<void(bool success, std::optional<std::int64_t> registrationId,
                                            const std::optional<data::Pin>& pin)>);
+
+  // Sticker packs that the user owns.
   void requestStickerPacks(std::function<void(const std::vector<data::StickerPack::BusData>&)>);
+
+  // The user's organisation. ProtectionManager hears of it.
   void getOrgInfo();
-  void doOrgInfoRequests();
+  void doOrgInfoRequests();  // what of it has changed here
 
  private:
   const Neighbours core_;

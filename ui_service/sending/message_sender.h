@@ -29,7 +29,7 @@ using yul::yul_im::nameOf;
 
 // Where a message goes, and what of the request it repeats.
 struct SendArgs {
-  std::string destination = {};  // the client that asked (UiRequest::source); empty when none did
+  std::string destination = {};  // the client that asked (UiRequest::source); empty: all
   std::optional<std::string> id = {};
   std::optional<std::string> cookie = {};
   std::optional<std::string> minId = {};

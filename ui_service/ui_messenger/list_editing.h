@@ -4,14 +4,14 @@
 
 namespace kmx::core {
 
-// False for a list that isn't the core's.
+// Changes the elements of a list. False for a type that isn't the core's.
 class ListEditing : public yul::Concern<UiMessenger> {
  public:
   using Concern::Concern;
 
-  bool requestListAdd(const UiRequest& request);
-  bool requestListChange(const UiRequest& request);
-  bool requestListRemove(const UiRequest& request);
+  bool requestListAdd(const UiRequest& request);     // type, elements, [id]
+  bool requestListChange(const UiRequest& request);  // type, elements, [id], [cookie]
+  bool requestListRemove(const UiRequest& request);  // type, elements, [id]
 };
 
 }  // namespace kmx::core

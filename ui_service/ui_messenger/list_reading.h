@@ -4,14 +4,15 @@
 
 namespace kmx::core {
 
-// False for a list that isn't the core's.
+// Answers requests for a list: for all of it, for elements by key, or for those that match. False
+// for a type that isn't the core's.
 class ListReading : public yul::Concern<UiMessenger> {
  public:
   using Concern::Concern;
 
-  bool requestListAll(const UiRequest& request);
-  bool requestListElements(const UiRequest& request);
-  bool requestListMatching(const UiRequest& request);
+  bool requestListAll(const UiRequest& request);       // type, [id]
+  bool requestListElements(const UiRequest& request);  // type, [id], [cookie], elements
+  bool requestListMatching(const UiRequest& request);  // type, criteria, [id], [cookie]
 };
 
 }  // namespace kmx::core

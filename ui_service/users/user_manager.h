@@ -60,6 +60,7 @@ class UserManager {
   explicit UserManager(Neighbours neighbours);
   UserManager(const UserManager&) = delete;
   UserManager& operator=(const UserManager&) = delete;
+
   // The user with a PIN, brought up to date. Throws data::not_found when there is none and none is
   // to be made.
   std::unique_ptr<data::User> getUser(const data::Pin& pin, std::optional<std::int64_t> regId,
@@ -70,6 +71,8 @@ class UserManager {
   void process(data::User& user) const;
   void process(data::Contact& contact) const;
   void emitUser(data::User& user) const;  // the user interface only
+
+  // What the user doesn't want of whom: everything, or one kind of content.
   data::UserBlockedItem addBlockedItem(const data::JsonReader& element);
   data::UserBlockedItem addBlockedItem(const data::UserUri& user, data::UserBlockedItem::Type::type,
                                        const std::optional<data::AppUri>& app = {});
@@ -79,8 +82,8 @@ class UserManager {
                          std::optional<data::UserUri>* removedUser = nullptr);
   void addBlockedUserRequests(const data::UserUri& user,
                               std::vector<data::UserBlockedItem>& removed);  // lifts his blocks
-  void processBlockedUserRequests();
-  void markBlockedUsersListNeeded();
+  void processBlockedUserRequests();  // with the profile service, when they are due
+  void markBlockedUsersListNeeded();  // it has changed there
 
  private:
   const Neighbours core_;
