@@ -3,8 +3,10 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <tuple>
 
 #include "host/init_error.h"
+#include "host/ui_communicator.h"
 #include "runtime/log/log.h"
 #include "runtime/os/system_error.h"
 
@@ -26,7 +28,14 @@ CommandPipe::CommandPipe() {
 }
 
 bool CommandPipe::write(char command) const {
-  return yul::os::retry([&] { return ::write(writeEnd_.descriptor(), &command, 1); }) == 1;
+  while (yul::os::retry([&] { return ::write(writeEnd_.descriptor(), &command, 1); }) != 1) {
+    if (errno != EAGAIN || command != SocketUiCommunicator::Command::Stop) return false;
+    // The pipe is full of announced messages. The core fetches several for each, so that it can do
+    // without some of them, but not without the stop.
+    char dropped[4096];
+    std::ignore = ::read(readEnd_.descriptor(), dropped, sizeof dropped);
+  }
+  return true;
 }
 
 }  // namespace kmx::marlow

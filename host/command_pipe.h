@@ -10,7 +10,7 @@ class CommandPipe {
   CommandPipe();  // throws kmx::core::init_error
 
   const yul::io::SocketDescriptor& readEnd() const { return readEnd_; }
-  bool write(char command) const;  // false when the pipe is full; never waits
+  bool write(char command) const;  // false when the pipe is full, but for a stop; never waits
 
  private:
   yul::io::SocketDescriptor readEnd_, writeEnd_;

@@ -65,6 +65,15 @@ TEST_F(UiCommunicatorTest, TakesMessagesWhereTheyBelong) {
   EXPECT_THAT(log.text(), Not(HasSubstr("queued")));
 }
 
+TEST_F(UiCommunicatorTest, HearsAStopBehindAFlood) {
+  constexpr int count = 70000;  // more than a pipe takes
+  for (int i = 0; i < count; ++i) host.post(Type::Core, "x");
+  host.stop();
+  run();
+  EXPECT_EQ(received.size(), count);
+  EXPECT_EQ(shutdowns, 1);
+}
+
 TEST_F(UiCommunicatorTest, LeavesTheLoopTimeBetweenBatches) {
   for (int i = 0; i < 40; ++i) host.post(Type::Core, std::to_string(i));
   char command;  // as if all had come before there was a pipe

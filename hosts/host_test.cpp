@@ -72,7 +72,8 @@ TEST_F(HostTest, EncryptsItsDatabasesWithTheHostsKey) {
     EXPECT_TRUE(std::filesystem::exists(home / file));
     EXPECT_FALSE(isPlain(file));
   }
-  expectCore({{"KMX_DATABASE_KEY", key}});
+  EXPECT_THAT(expectCore({{"KMX_DATABASE_KEY", key}}), Not(HasSubstr("Deleting database")));
+  EXPECT_THAT(expectCore({{"KMX_DATABASE_KEY", "another"}}), HasSubstr("Deleting database"));
 }
 
 TEST_F(HostTest, TakesOverWhatAnOldVersionLeftAtHome) {
