@@ -11,6 +11,9 @@
 #include "testing/sqlite.h"
 #include "testing/temp_dir.h"
 
+// Memory that was freed is soon used again: a small process has a copy of itself quickly.
+extern "C" const char* __asan_default_options() { return "quarantine_size_mb=4"; }
+
 // What was committed survives whatever stops the program while it changes a file's schema or moves
 // it to an encrypted one: here this happens at every single call that makes, writes, cuts or
 // removes a file.
