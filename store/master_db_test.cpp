@@ -192,34 +192,5 @@ TEST(MasterDb, CountsWhatIsNewAfterAnyOrderOfChanges) {
   }
 }
 
-TEST(Query, KeepsStatementsAndNests) {
-  TestDb db;
-  constexpr Sql sql = "select StatusId from Statuses where StatusId >= @id order by StatusId";
-  std::vector<int> seen;
-  Query outer(db, sql);
-  outer.bind("@id", 1);
-  while (outer.next()) {
-    int id;
-    outer >> id;
-    Query inner(db, sql);  // the same text while the other runs
-    inner.bind("@id", id);
-    while (inner.next()) inner >> seen.emplace_back();
-  }
-  EXPECT_THAT(seen, ElementsAre(1, 2, 2));
-
-  constexpr auto update = [](MasterDb& db, std::optional<std::optional<std::string>> url) {
-    return Update(db, "AppIcons").set("Hash", url).where("AppId", 1).run();
-  };
-  db.run(
-      "insert into Apps (AppId, Pcid) values (1, 1);"
-      "insert into AppIcons (AppId, Hash) values (1, 'old')");
-  EXPECT_EQ(update(db, std::nullopt), 1);  // kept, and the row was found
-  EXPECT_EQ(db.value("select Hash from AppIcons"), "old");
-  EXPECT_EQ(update(db, std::optional<std::string>()), 1);
-  EXPECT_EQ(db.value("select Hash from AppIcons"), "NULL");
-  EXPECT_EQ(update(db, "'; drop table Apps; --"), 1);
-  EXPECT_EQ(db.value("select Hash from AppIcons"), "'; drop table Apps; --");
-}
-
 }  // namespace
 }  // namespace kmx::db

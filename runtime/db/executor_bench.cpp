@@ -4,6 +4,7 @@
 #include <sqlite3.h>
 
 #include "runtime/db/database.h"
+#include "runtime/db/query.h"
 #include "runtime/db/sqlite3.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
@@ -94,6 +95,21 @@ void select(benchmark::State& state) {
   }
 }
 
+void selectByQuery(benchmark::State& state) {
+  StatementCache statements(database());
+  std::int64_t id = 0;
+  User user;
+  for (auto _ : state) {
+    Query rows(statements, selectSql);
+    rows.bind("@first", id).bind("@end", id + state.range(0));
+    while (rows.next()) {
+      rows >> user.id >> user.name >> user.lastSeen >> user.isBusy;
+      benchmark::DoNotOptimize(user);
+    }
+    id = (id + 7) % users;
+  }
+}
+
 void updateBySqlite(benchmark::State& state) {
   sqlite3_stmt* const statement = prepare(updateSql);
   User user{.name = "another name of usual length"};
@@ -124,10 +140,24 @@ void update(benchmark::State& state) {
   }
 }
 
+void updateByQuery(benchmark::State& state) {
+  StatementCache statements(database());
+  User user{.name = "another name of usual length"};
+  const Transaction transaction(database());
+  for (auto _ : state) {
+    Query query(statements, updateSql);
+    query.bind("@name", user.name).bind("@lastSeen", user.id).bind("@isBusy", user.isBusy);
+    query.bind("@userId", user.id).run();
+    user.id = (user.id + 7) % users;
+  }
+}
+
 BENCHMARK(selectBySqlite)->Arg(1)->Arg(100);
 BENCHMARK(select)->Arg(1)->Arg(100);
+BENCHMARK(selectByQuery)->Arg(1)->Arg(100);
 BENCHMARK(updateBySqlite);
 BENCHMARK(update);
+BENCHMARK(updateByQuery);
 
 }  // namespace
 }  // namespace yul::db

@@ -6,47 +6,43 @@
 namespace yul::db {
 
 namespace {
-constexpr std::size_t maxIdle = 100;  // enough for what runs with every message
+constexpr std::size_t maxStatements = 100;  // enough for what runs with every message
 }
 
-std::unique_ptr<Statement> StatementCache::take(std::string_view sql) {
-  const auto found = bySql_.find(sql);
-  if (found == bySql_.end()) {
-    return std::make_unique<Statement>(database_, std::string(sql));
+StatementCache::Entries::iterator StatementCache::prv_take(std::string_view sql) {
+  auto [next, last] = bySql_.equal_range(sql);
+  while (next != last && next->second->runs) ++next;  // runs are nested
+  if (next != last) {
+    entries_.splice(entries_.begin(), entries_, next->second);
+  } else {
+    if (entries_.size() >= maxStatements) prv_forgetOldest();
+    entries_.emplace_front(database_, sql);
+    bySql_.emplace(entries_.front().sql, entries_.begin());
   }
-  auto statement = std::move(*found->second);
-  idle_.erase(found->second);
-  bySql_.erase(found);
-  return statement;
+  entries_.front().runs = true;
+  return entries_.begin();
 }
 
-void StatementCache::giveBack(std::unique_ptr<Statement> statement) noexcept try {
-  const std::string_view sql = statement->sql();
-  if (bySql_.contains(sql)) return;  // runs were nested; one is enough
-  idle_.push_front(std::move(statement));
-  bySql_.emplace(sql, idle_.begin());
-  if (idle_.size() > maxIdle) {
-    bySql_.erase(idle_.back()->sql());
-    idle_.pop_back();
-  }
-} catch (const std::bad_alloc&) {
-  // It will be prepared again.
+void StatementCache::prv_forgetOldest() {
+  auto oldest = std::prev(entries_.end());
+  while (oldest != entries_.begin() && oldest->runs) --oldest;
+  if (oldest->runs) return;
+  std::erase_if(bySql_, [&](const auto& known) { return known.second == oldest; });
+  entries_.erase(oldest);
 }
 
 std::vector<std::string> StatementCache::recent() const {
   std::vector<std::string> texts;
-  for (const auto& statement : idle_) texts.emplace_back(statement->sql());
+  for (const auto& entry : entries_) texts.push_back(entry.sql);
   return texts;
 }
 
 Query::Query(std::string_view sql, StatementCache& statements)
-    : statements_(statements), statement_(statements.take(sql)) {
-  executor_.emplace(*statement_);
-}
+    : statement_(statements.prv_take(sql)), executor_(std::in_place, statement_->statement) {}
 
 Query::~Query() {
   executor_.reset();
-  statements_.giveBack(std::move(statement_));
+  statement_->runs = false;
 }
 
 std::int64_t Query::run() {

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <functional>
 #include <list>
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -48,23 +47,34 @@ void bind(Executor& executor, const char* name, const T& value) {
 }
 }  // namespace detail
 
-// Statements that were prepared and wait for their next run, the most recently used ones.
+// The statements of a database that ran lately. They stay prepared for their next run.
 class StatementCache {
  public:
   explicit StatementCache(Database& database) : database_(database) {}
+  StatementCache(const StatementCache&) = delete;
+  StatementCache& operator=(const StatementCache&) = delete;
 
   Database& database() const { return database_; }
-
-  std::unique_ptr<Statement> take(std::string_view sql);
-  void giveBack(std::unique_ptr<Statement> statement) noexcept;
-  std::vector<std::string> recent() const;  // their texts
+  std::vector<std::string> recent() const;  // the statements' texts
 
  private:
-  using Idle = std::list<std::unique_ptr<Statement>>;  // the newest in front
+  friend class Query;
+
+  struct Entry {
+    Entry(Database& database, std::string_view text) : sql(text), statement(database, sql) {}
+
+    const std::string sql;
+    Statement statement;
+    bool runs = false;
+  };
+  using Entries = std::list<Entry>;  // the newest in front
+
+  Entries::iterator prv_take(std::string_view sql);
+  void prv_forgetOldest();
 
   Database& database_;
-  Idle idle_;
-  std::unordered_map<std::string_view, Idle::iterator> bySql_;  // keys live in the statements
+  Entries entries_;
+  std::unordered_multimap<std::string_view, Entries::iterator> bySql_;
 };
 
 // One run of a statement:
@@ -136,8 +146,7 @@ class Query {
     }
   }
 
-  StatementCache& statements_;
-  std::unique_ptr<Statement> statement_;
+  const StatementCache::Entries::iterator statement_;
   std::optional<Executor> executor_;
 };
 
