@@ -69,8 +69,7 @@ class ComponentOptions;
 //
 //   to the relay    uiChannel_, router_, uiMessenger_, conversations_.sending, sender_, transport_
 //   from the relay  transport_, hvxMessenger_, conversations_.receiving and .publisher, ui_
-//   what became     transport_, hvxMessenger_, conversations_.receipts and .publisher, ui_
-//   of it
+//   its delivery    transport_, hvxMessenger_, conversations_.receipts and .publisher, ui_
 //
 // In a protected chat, protection_.messages gives `sending` the keys with which sender_ encrypts;
 // what comes encrypted, hvxMessenger_ hands to protection_.messages, and gets back in plain.
