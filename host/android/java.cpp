@@ -32,6 +32,8 @@ constexpr struct {
     {"prv_getDnsServers", "()[Ljava/lang/String;"},
 };
 
+constexpr bool isBigEndian = std::endian::native == std::endian::big;
+
 // A global reference to a class.
 jclass findClass(JNIEnv& env, const char* path) {
   const Local<jclass> found(env, env.FindClass(path));
@@ -157,9 +159,19 @@ bool copy(JNIEnv& env, jbyteArray bytes, std::string& output) {
   return true;
 }
 
+bool copyPath(JNIEnv& env, jstring path, std::string& output) {
+  if (!path) return false;
+  std::vector<jchar> units(env.GetStringLength(path));
+  env.GetStringRegion(path, 0, static_cast<jsize>(units.size()), units.data());
+  output.clear();
+  return yul::string::utf16::toUtf8(
+      output, {reinterpret_cast<const char*>(units.data()), units.size() * sizeof(jchar)}, 0,
+      output.npos, isBigEndian);
+}
+
 jstring toJava(JNIEnv& env, const std::string& text) {
   std::string utf16;
-  yul::string::utf16::fromUtf8(utf16, text, 0, text.npos, std::endian::native == std::endian::big);
+  yul::string::utf16::fromUtf8(utf16, text, 0, text.npos, isBigEndian);
   std::vector<jchar> units(utf16.size() / sizeof(jchar));
   std::copy(utf16.begin(), utf16.end(), reinterpret_cast<char*>(units.data()));
   const jstring result = env.NewString(units.data(), static_cast<jsize>(units.size()));

@@ -81,9 +81,11 @@ class AttachedThread {
 // nothing else may be called while one waits.
 bool threw(JNIEnv& env, const char* call);
 
-// Both answer false for null, with nothing copied.
+// These answer false for null, with nothing copied. Texts come in the VM's own form of UTF-8, where
+// an emoji has six bytes: databases may be encrypted with such a key. Files have usual names.
 bool copy(JNIEnv& env, jstring text, std::string& output);
 bool copy(JNIEnv& env, jbyteArray bytes, std::string& output);
+bool copyPath(JNIEnv& env, jstring path, std::string& output);
 
 // A new Java string, or null without memory for it. The VM's own conversion may end the process
 // when a text holds an emoji or isn't UTF-8.

@@ -18,7 +18,7 @@ jboolean prv_msgToService(JNIEnv*, jobject) { return signalUiMessage(); }
 
 jboolean prv_encryptFile(JNIEnv* env, jobject, jstring input, jstring output, jstring pin) try {
   std::string inputPath, outputPath, pinText;
-  return env && copy(*env, input, inputPath) && copy(*env, output, outputPath) &&
+  return env && copyPath(*env, input, inputPath) && copyPath(*env, output, outputPath) &&
          copy(*env, pin, pinText) && encryptFile(inputPath, outputPath, pinText);
 } catch (...) {
   return false;

@@ -154,6 +154,21 @@ TEST_F(AndroidServiceTest, StartsAgainAfterAFailure) {
   }
 }
 
+TEST_F(AndroidServiceTest, EncryptsFilesOfAnyName) {
+  const std::string input = home / "\U0001F600 \u00e4", output = home / "\U0001F600.out";
+  ASSERT_TRUE(yul::string::writeFile(input, "text", 0600));
+  const auto encrypt = [&](jstring from) {
+    return env->CallBooleanMethod(
+        makeService(),
+        env->GetMethodID(serviceClass, "prv_encryptFile",
+                         "(Ljava/lang/String;Ljava/lang/String;Ljava/lang/String;)Z"),
+        from, kmx::android::toJava(*env, output), env->NewStringUTF("2a000001"));
+  };
+  EXPECT_FALSE(encrypt(nullptr));
+  EXPECT_TRUE(encrypt(kmx::android::toJava(*env, input)));
+  EXPECT_TRUE(std::filesystem::exists(output));
+}
+
 TEST_F(AndroidServiceTest, CanBeUnloaded) {
   JavaVM* const vm = kmx::android::java.vm;
   std::thread([&] { JNI_OnUnload(vm, nullptr); }).join();  // no thread of the VM's
