@@ -64,8 +64,9 @@ class Database {
   };
 
   // Opens or creates the file and brings its schema up to date. A file without encryption moves
-  // into an encrypted one when there is a key. A file that is damaged, newer than the scripts or of
-  // another key is replaced by a new, empty database. Throws db_critical_error when all that fails.
+  // into an encrypted one when there is a key; when there are both, its data is kept beside the
+  // other, as x-unkeyed.enc. A file that is damaged, newer than the scripts or of another key is
+  // replaced by a new, empty database. Throws db_critical_error when all that fails.
   Database(const Sqlite3& library, const std::filesystem::path& file, Scripts scripts,
            Settings settings);
   // Opens or creates the file and leaves its schema alone.

@@ -128,6 +128,8 @@ void Database::prv_patch(Scripts scripts, const Settings& settings) {
   try {
     prv_openAndMigrate(settings);
     prv_patchOpened(scripts, settings);
+  } catch (const db_critical_error& e) {
+    throw db_critical_error(e, e.file);  // may be the file that moves
   } catch (const db_error& e) {
     throw db_critical_error(e, file_);
   }
