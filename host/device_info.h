@@ -27,8 +27,7 @@ struct DeviceInfo {
   std::string app = "0.0.0.0";
   std::uint64_t appVersion = 0;
   std::string uiccCarrier, uiccCountryCode;  // of the SIM card
-  std::string
-      oobeCountryCode;  // where the device was set up: the SIM card's country, or else the locale's
+  std::string oobeCountryCode;  // where it was set up: the SIM card's country, or else the locale's
   std::int32_t displayWidth = 0, displayHeight = 0, displayDensity = 0;
   std::string databaseKey;  // of all databases; empty: they aren't encrypted
 };
