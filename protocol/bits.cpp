@@ -97,16 +97,16 @@ std::uint64_t readVarint64(const std::uint8_t*& pos, const std::uint8_t* end) {
 
 void writeVarint64(std::uint64_t value, std::string& out) {
   char groups[kMaxVarintBytes];
-  const std::size_t count = varintSize(value);
-  putVarint(value, groups, count);
-  out.append(groups, count);
+  out.append(putVarint(value, std::end(groups)), std::end(groups));
 }
 
 void writeVarLength(std::uint32_t value, std::string& out, std::size_t offset, std::size_t count) {
   if (offset > out.size() || count > out.size() - offset) {
     throw overflow_error(count, out.size(), offset);
   }
-  putVarint(value, out.data() + offset, count);
+  for (std::uint32_t more = 0; count--; value >>= 7, more = 0x80) {
+    out[offset + count] = static_cast<char>((value & 0x7f) | more);
+  }
 }
 
 void readTle(TleView& view, const std::uint8_t*& pos, const std::uint8_t* end) {
@@ -147,7 +147,7 @@ void FrameWriter<Type>::finish() {
   const std::size_t length = out_.size() - lengthAt - 1;
   const std::size_t groups = varintSize(length);
   out_.insert(lengthAt, groups - 1, 0);
-  putVarint(length, out_.data() + lengthAt, groups);
+  putVarint(length, out_.data() + lengthAt + groups);
 }
 
 template class FrameWriter<std::uint8_t>;
@@ -185,7 +185,7 @@ void decodeString(std::uint8_t tag, const std::uint8_t* data, std::size_t length
       string::hex::encode(problem, data, 1);
       throw invalid_string(tag, problem);
     }
-    out = text.substr(1);
+    out = std::string(text.substr(1));  // quicker than to let the old one grow
   } else {
     if (text.ends_with('\0')) text.remove_suffix(1);
     out.clear();

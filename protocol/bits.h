@@ -108,10 +108,10 @@ void writeVarint64(std::uint64_t value, std::string& out);
 constexpr std::size_t varintSize(std::uint64_t value) {
   return (std::bit_width(value | 1) + 6) / 7;
 }
-inline void putVarint(std::uint64_t value, char* out, std::size_t size) {  // in exactly size bytes
-  for (char more = 0; size--; value >>= 7, more = '\x80') {
-    out[size] = static_cast<char>((value & 0x7f) | (more & 0x80));
-  }
+inline char* putVarint(std::uint64_t value, char* end) {  // before end; returns where it begins
+  *--end = static_cast<char>(value & 0x7f);
+  while (value >>= 7) *--end = static_cast<char>(value | 0x80);
+  return end;
 }
 // In exactly count bytes, over those at offset.
 void writeVarLength(std::uint32_t value, std::string& out, std::size_t offset, std::size_t count);

@@ -17,15 +17,13 @@ void FieldWriter::grow(std::size_t size) {
 
 void FieldWriter::appendTo(std::string& out, std::uint32_t type, std::size_t width) {
   std::memset(room(kHeaderSize), 0, kHeaderSize);
-  char* begin = buffer_ + kFrameRoom;
-  const std::size_t length = pos_ - begin;
-  const std::size_t lengthSize = bits::varintSize(length);
-  bits::putVarint(length, begin -= lengthSize, lengthSize);
+  char* const fields = buffer_ + kFrameRoom;
+  char* begin = bits::putVarint(pos_ - fields, fields);
   for (; width--; type >>= 8) *--begin = static_cast<char>(type);
   out.append(begin, pos_ - begin);
 }
 
-void FieldWriter::writeText(std::uint8_t tag, const std::string& text) {
+void FieldWriter::writeText(std::uint8_t tag, std::string_view text) {
   // An empty text looks like the one of old clients: no flag, a NUL.
   if (!text.empty()) tag |= bits::protocol::kTextFlag;
   char* const payload = begin(tag, text.size() + 1);
@@ -33,13 +31,13 @@ void FieldWriter::writeText(std::uint8_t tag, const std::string& text) {
   std::memcpy(payload + 1, text.data(), text.size());
 }
 
-void FieldWriter::writeBytes(std::uint8_t tag, const std::string& bytes) {
+void FieldWriter::writeBytes(std::uint8_t tag, std::string_view bytes) {
   std::memcpy(begin(tag, bytes.size()), bytes.data(), bytes.size());
 }
 
 void FieldWriter::write(std::uint8_t tag, unsigned, const std::int64_t& varint) {
   const std::size_t size = bits::varintSize(varint);
-  bits::putVarint(varint, begin(tag, size), size);
+  bits::putVarint(varint, begin(tag, size) + size);
 }
 
 void FieldWriter::writeStructure(std::uint8_t tag, const Tle& structure) {
@@ -70,19 +68,22 @@ void FieldReader::readAll() {
 }
 
 void FieldReader::next() {
-  const std::size_t offset = pos_ - start_;
-  if (pos_ != end_) {
-    bits::readLte(field_, pos_, end_);
-    if (field_.tag || !isMessage_) return;
-    if (field_.length) {
-      throw invalid_message(structure_.name(), "Invalid TLE end marker: LTE size is not zero",
-                            offset);
-    }
-    if (pos_ != end_) {
-      throw invalid_message(structure_.name(), "TLE end marker found before end of TLE", offset);
-    }
-    hasEndMarker_ = true;
+  if (pos_ == end_) {
+    field_ = {};
+    return;
   }
+  const std::size_t offset = pos_ - start_;
+  bits::readLte(field_, pos_, end_);
+  if (!field_.tag && isMessage_) endMessage(offset);
+}
+
+void FieldReader::endMessage(std::size_t offset) {
+  const auto fail = [&](const char* problem) {
+    throw invalid_message(structure_.name(), problem, offset);
+  };
+  if (field_.length) fail("Invalid TLE end marker: LTE size is not zero");
+  if (pos_ != end_) fail("TLE end marker found before end of TLE");
+  hasEndMarker_ = true;
   field_ = {};
 }
 

@@ -116,8 +116,8 @@ class FieldWriter {
   static constexpr std::size_t kFrameRoom = 9;
   static constexpr std::size_t kHeaderSize = 3;
 
-  void writeText(std::uint8_t tag, const std::string& text);
-  void writeBytes(std::uint8_t tag, const std::string& bytes);
+  void writeText(std::uint8_t tag, std::string_view text);
+  void writeBytes(std::uint8_t tag, std::string_view bytes);
   void writeStructure(std::uint8_t tag, const Tle& structure);
 
   template <typename T>
@@ -138,7 +138,7 @@ class FieldWriter {
     putHeader(field, tag, size);
     return field + kHeaderSize;
   }
-  void grow(std::size_t size);
+  [[gnu::cold]] void grow(std::size_t size);
   static void putHeader(char* field, std::uint8_t tag, std::size_t size) {
     if (size > bits::kMaxFieldSize) throw bits::invalid_lte(tag, size);
     field[0] = static_cast<char>(size >> 8);
@@ -216,6 +216,7 @@ class FieldReader {
   }
 
   void next();
+  void endMessage(std::size_t offset);
   [[noreturn]] void failDuplicate(const char* name) const;
 
   const Tle& structure_;

@@ -18,6 +18,11 @@ void readMessage(const TaggedTle& message, const std::uint8_t*& pos, const std::
   });
 }
 
+// Not inline: its strings would slow down the writing of every structure.
+[[noreturn, gnu::noinline]] void failWriting(const Tle& structure, const bits::exception& e) {
+  throw invalid_message("Could not write " + std::string(structure.name()) + ": " + e.what());
+}
+
 }  // namespace
 
 exception::exception() : std::runtime_error("yul::yul_im::exception") {}
@@ -51,7 +56,7 @@ void Tle::writeFields(FieldWriter& writer) const {
   try {
     FieldVisitor(writer).visit(*this);
   } catch (const bits::exception& e) {
-    throw invalid_message("Could not write " + std::string(name()) + ": " + e.what());
+    failWriting(*this, e);
   }
 }
 
