@@ -3,7 +3,6 @@
 #include <sqlite3.h>
 
 #include <cassert>
-#include <cstring>
 
 #include "runtime/db/database.h"
 #include "runtime/db/errors.h"
@@ -21,7 +20,7 @@ struct Executor::Value {
 
   bool is(std::string_view name) const { return family == name; }
 
-  void logBinding(const char* name, int index) const {
+  void logBinding(std::string_view name, int index) const {
     log::Line line(7);
     line << "yul::db::Executor: Binding parameter " << name << " (index=" << index << ") with ";
     if (is("null")) {
@@ -33,7 +32,7 @@ struct Executor::Value {
     }
   }
 
-  void logError(const char* name, int index, const std::string& reason) const {
+  void logError(std::string_view name, int index, const std::string& reason) const {
     if (!log::passes(2)) return;
     log::Line line(2);
     line << "yul::db::Executor: Error binding " << type << " value ";
@@ -63,11 +62,10 @@ Executor::~Executor() {
 }
 
 template <typename Call>
-Executor& Executor::prv_bind(const char* name, const Value& value, Call call) {
+Executor& Executor::prv_bind(std::string_view name, const Value& value, Call call) {
   auto& parameters = statement_.parameters_;
   const std::size_t next = boundCount_++;  // most callers bind them in their order
-  const bool inOrder =
-      next < parameters.size() && std::strcmp(parameters[next].name.c_str(), name) == 0;
+  const bool inOrder = next < parameters.size() && parameters[next].name == name;
   const int index = inOrder ? static_cast<int>(next) + 1 : statement_.parameterIndex(name);
   if (log::passes(7)) value.logBinding(name, index);
 
@@ -88,36 +86,36 @@ Executor& Executor::prv_bind(const char* name, const Value& value, Call call) {
   return *this;
 }
 
-Executor& Executor::bindNull(const char* name) {
+Executor& Executor::bindNull(std::string_view name) {
   return prv_bind(name, {"null", "null"},
                   [this](int index) { return sqlite3_bind_null(handle_, index); });
 }
 
-Executor& Executor::bindText(const char* name, std::string_view text, bool copy) {
+Executor& Executor::bindText(std::string_view name, std::string_view text, bool copy) {
   return prv_bind(name, {"text", "text", copy}, [&](int index) {
     return sqlite3_bind_text64(handle_, index, text.data() ? text.data() : "", text.size(),
                                copy ? SQLITE_TRANSIENT : SQLITE_STATIC, SQLITE_UTF8);
   });
 }
 
-Executor& Executor::bindBlob(const char* name, std::string_view bytes, bool copy) {
+Executor& Executor::bindBlob(std::string_view name, std::string_view bytes, bool copy) {
   return prv_bind(name, {"blob", "blob", copy, bytes.size()}, [&](int index) {
     return sqlite3_bind_blob64(handle_, index, bytes.data() ? bytes.data() : "", bytes.size(),
                                copy ? SQLITE_TRANSIENT : SQLITE_STATIC);
   });
 }
 
-Executor& Executor::prv_bindInt(const char* name, std::int32_t value, const char* type) {
+Executor& Executor::prv_bindInt(std::string_view name, std::int32_t value, const char* type) {
   return prv_bind(name, {type, "int"},
                   [&](int index) { return sqlite3_bind_int(handle_, index, value); });
 }
 
-Executor& Executor::prv_bindInt64(const char* name, std::int64_t value, const char* type) {
+Executor& Executor::prv_bindInt64(std::string_view name, std::int64_t value, const char* type) {
   return prv_bind(name, {type, "int64"},
                   [&](int index) { return sqlite3_bind_int64(handle_, index, value); });
 }
 
-Executor& Executor::prv_bindDouble(const char* name, double value) {
+Executor& Executor::prv_bindDouble(std::string_view name, double value) {
   return prv_bind(name, {"double", "double"},
                   [&](int index) { return sqlite3_bind_double(handle_, index, value); });
 }

@@ -48,31 +48,33 @@ class Executor {
   Executor(const Executor&) = delete;
   Executor& operator=(const Executor&) = delete;
 
-  Executor& bindNull(const char* name);
+  Executor& bindNull(std::string_view name);
 
   // Any integer, enumeration or floating-point number. Unsigned ones are stored bit for bit as
   // signed ones of their width; reading them into the same type gives them back.
   template <NumberOrEnum T>
-  Executor& bind(const char* name, T value);
+  Executor& bind(std::string_view name, T value);
 
-  Executor& bind(const char* name, std::string_view text) { return bindText(name, text, true); }
+  Executor& bind(std::string_view name, std::string_view text) {
+    return bindText(name, text, true);
+  }
 
   // Without a copy: the text stays as it is until the executor ends.
-  Executor& bindReference(const char* name, std::string_view text) {
+  Executor& bindReference(std::string_view name, std::string_view text) {
     return bindText(name, text, false);
   }
   template <std::same_as<std::string> Temporary>
-  Executor& bindReference(const char* name, Temporary&& text) = delete;
+  Executor& bindReference(std::string_view name, Temporary&& text) = delete;
 
-  Executor& bindText(const char* name, std::string_view text, bool copy);
-  Executor& bindBlob(const char* name, std::string_view bytes, bool copy = true);
+  Executor& bindText(std::string_view name, std::string_view text, bool copy);
+  Executor& bindBlob(std::string_view name, std::string_view bytes, bool copy = true);
 
   // NULL when there is no value.
   template <typename T>
-  Executor& bindOptional(const char* name, const std::optional<T>& value) {
+  Executor& bindOptional(std::string_view name, const std::optional<T>& value) {
     return value ? bind(name, *value) : bindNull(name);
   }
-  Executor& bindOptionalReference(const char* name, const std::optional<std::string>& text) {
+  Executor& bindOptionalReference(std::string_view name, const std::optional<std::string>& text) {
     return text ? bindReference(name, *text) : bindNull(name);
   }
 
@@ -104,10 +106,10 @@ class Executor {
   struct Value;
 
   template <typename Call>
-  Executor& prv_bind(const char* name, const Value& value, Call call);
-  Executor& prv_bindInt(const char* name, std::int32_t value, const char* type);
-  Executor& prv_bindInt64(const char* name, std::int64_t value, const char* type);
-  Executor& prv_bindDouble(const char* name, double value);
+  Executor& prv_bind(std::string_view name, const Value& value, Call call);
+  Executor& prv_bindInt(std::string_view name, std::int32_t value, const char* type);
+  Executor& prv_bindInt64(std::string_view name, std::int64_t value, const char* type);
+  Executor& prv_bindDouble(std::string_view name, double value);
 
   int prv_step();
   [[noreturn]] void prv_disappoint(const std::string& text) const;
@@ -143,7 +145,7 @@ constexpr const char* typeWord() {
 }  // namespace detail
 
 template <NumberOrEnum T>
-Executor& Executor::bind(const char* name, T value) {
+Executor& Executor::bind(std::string_view name, T value) {
   if constexpr (std::is_enum_v<T>) {
     return bind(name, static_cast<std::underlying_type_t<T>>(value));
   } else if constexpr (std::is_floating_point_v<T>) {

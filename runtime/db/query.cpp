@@ -58,7 +58,7 @@ bool Query::next() {
 
 namespace {
 void bind(Query& query, const char* prefix, const detail::ColumnValue& column) {
-  column.bind(query, (prefix + std::string(column.name.text())).c_str());
+  column.bind(query, prefix + std::string(column.name.text()));
 }
 }  // namespace
 

@@ -32,7 +32,7 @@ template <class T>
 struct IsOptional<std::optional<T>> : std::true_type {};
 
 template <class T>
-void bind(Executor& executor, const char* name, const T& value) {
+void bind(Executor& executor, std::string_view name, const T& value) {
   if constexpr (IsOptional<T>::value) {
     value ? bind(executor, name, *value) : void(executor.bindNull(name));
   } else if constexpr (std::is_same_v<T, std::nullopt_t>) {
@@ -96,7 +96,7 @@ class Query {
   Query& operator=(const Query&) = delete;
 
   template <class T>
-  Query& bind(const char* name, const T& value) {
+  Query& bind(std::string_view name, const T& value) {
     detail::bind(*executor_, name, value);
     return *this;
   }
@@ -154,10 +154,11 @@ namespace detail {
 struct ColumnValue {
   template <class T>
   ColumnValue(Sql name, const T& value)
-      : name(name), bind([value](Query& query, const char* name) { query.bind(name, value); }) {}
+      : name(name),
+        bind([value](Query& query, std::string_view name) { query.bind(name, value); }) {}
 
   Sql name;
-  std::function<void(Query&, const char* parameter)> bind;
+  std::function<void(Query&, std::string_view parameter)> bind;
 };
 }  // namespace detail
 

@@ -46,12 +46,12 @@ Statement::Statement(Database& database, const char* sql) : database_(database) 
   }
 }
 
-int Statement::parameterIndex(const char* name) const {
+int Statement::parameterIndex(std::string_view name) const {
   for (std::size_t i = 0; i < parameters_.size(); ++i) {
     if (parameters_[i].name == name) return static_cast<int>(i) + 1;
   }
   YUL_LOG(2) << "yul::db::Statement: Unknown parameter \"" << name << '"';
-  throw db_name_error(name);
+  throw db_name_error(std::string(name));
 }
 
 const char* Statement::sql() const {

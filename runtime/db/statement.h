@@ -20,7 +20,7 @@ class Statement {
   Statement(const Statement&) = delete;
   Statement& operator=(const Statement&) = delete;
 
-  int parameterIndex(const char* name) const;  // from 1; throws db_name_error
+  int parameterIndex(std::string_view name) const;  // from 1; throws db_name_error
   const char* sql() const;
 
  private:
