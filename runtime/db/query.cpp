@@ -38,21 +38,18 @@ std::vector<std::string> StatementCache::recent() const {
 }
 
 Query::Query(std::string_view sql, StatementCache& statements)
-    : statement_(statements.prv_take(sql)), executor_(std::in_place, statement_->statement) {}
+    : statement_(statements.prv_take(sql)), executor_(statement_->statement) {}
 
-Query::~Query() {
-  executor_.reset();
-  statement_->runs = false;
-}
+Query::~Query() { statement_->runs = false; }
 
 std::int64_t Query::run() {
-  executor_->run();
-  return executor_->changes();
+  executor_.run();
+  return executor_.changes();
 }
 
 bool Query::next() {
-  if (executor_->nextRow()) return true;
-  executor_->expectDone();  // an error ends the rows, too
+  if (executor_.nextRow()) return true;
+  executor_.expectDone();  // an error ends the rows, too
   return false;
 }
 

@@ -97,7 +97,7 @@ class Query {
 
   template <class T>
   Query& bind(std::string_view name, const T& value) {
-    detail::bind(*executor_, name, value);
+    detail::bind(executor_, name, value);
     return *this;
   }
 
@@ -113,12 +113,12 @@ class Query {
     using Target = std::remove_reference_t<T>;
     if constexpr (std::is_enum_v<Target>) {
       std::underlying_type_t<Target> number;
-      *executor_ >> number;
+      executor_ >> number;
       column = static_cast<Target>(number);
     } else if constexpr (detail::IsOptional<Target>::value) {
       prv_readOptional(column);
     } else {
-      *executor_ >> column;
+      executor_ >> column;
     }
     return *this;
   }
@@ -127,7 +127,7 @@ class Query {
   template <class T>
   T value() {
     T result;
-    executor_->expectRow();
+    executor_.expectRow();
     *this >> result;
     return result;
   }
@@ -139,15 +139,15 @@ class Query {
   void prv_readOptional(std::optional<T>& column) {
     if constexpr (std::is_enum_v<T>) {
       std::optional<std::underlying_type_t<T>> number;
-      *executor_ >> number;
+      executor_ >> number;
       column = number ? std::optional(static_cast<T>(*number)) : std::nullopt;
     } else {
-      *executor_ >> column;
+      executor_ >> column;
     }
   }
 
   const StatementCache::Entries::iterator statement_;
-  std::optional<Executor> executor_;
+  Executor executor_;
 };
 
 namespace detail {
