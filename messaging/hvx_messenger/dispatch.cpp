@@ -22,6 +22,7 @@
 #include "messaging/hvx_messenger/service_state.h"
 #include "messaging/invitations/invitation_manager.h"
 #include "protocol/app_box.h"
+#include "protocol/bits.h"
 #include "protocol/channel_messages.h"
 #include "protocol/chat_messages.h"
 #include "protocol/conference_messages.h"
@@ -228,10 +229,10 @@ void takeSubMessage(const Inbound& in, std::string_view payload) {
 void receiveSubMessage(const Inbound& in) {
   const SubMessageEnvelope message(in.pos, in.end);
   if (message.data.size() < 4) throw invalid_message("SubMessageEnvelope without a type");
-  std::uint32_t type = 0;
-  for (int i = 0; i < 4; ++i) type = type << 8 | static_cast<std::uint8_t>(message.data[i]);
+  const auto* pos = reinterpret_cast<const std::uint8_t*>(message.data.data());
+  const auto subType =
+      static_cast<SubMessageType::type>(yul::bits::read<std::uint32_t>(pos, pos + 4));
   const std::string_view payload = std::string_view(message.data).substr(4);
-  const auto subType = static_cast<SubMessageType::type>(type);
   YUL_LOG(5) << in.messenger << ": Received YUL_IM SubMessage " << subType << " from " << in.from;
   switch (subType) {
     case SubMessageType::AppIconRequest:

@@ -133,9 +133,7 @@ void RateLimiter::prv_onSlotTimeout(std::uint32_t id) {
                   "scheduled";
     return;
   }
-  const Progress progress = prv_sendQueued();
-  if (progress.temporaryFailure) prv_startBackoff();
-  prv_callBack(progress.dequeued);
+  prv_fillWindow("slot timeout");
 }
 
 RateLimiter::Progress RateLimiter::prv_sendQueued() {
