@@ -27,7 +27,9 @@ void applyMode(const fs::path& path, const yul::os::Permissions& mode) {
   }
 }
 
-void create(const fs::path& path, const yul::os::Permissions& mode) {
+}  // namespace
+
+void createDirectory(const fs::path& path, const yul::os::Permissions& mode) {
   std::error_code error;
   fs::create_directories(path, error);
   if (error) {
@@ -36,10 +38,6 @@ void create(const fs::path& path, const yul::os::Permissions& mode) {
   }
   applyMode(path, mode);
 }
-
-}  // namespace
-
-void createDirectory(const fs::path& path, const yul::os::Permissions& mode) { create(path, mode); }
 
 void recreateDirectory(const fs::path& path, const yul::os::Permissions& mode) {
   YUL_LOG(5) << className << ": (Re-)creating data directory=" << path << " " << mode;
@@ -50,7 +48,7 @@ void recreateDirectory(const fs::path& path, const yul::os::Permissions& mode) {
                << error.message();
     throw fs::filesystem_error("Can't remove old conflicting path", path, error);
   }
-  create(path, mode);
+  createDirectory(path, mode);
 }
 
 void removeUnreferenced(db::MasterDb& db, db::Sql table, db::Sql column, const fs::path& directory,

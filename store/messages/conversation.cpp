@@ -114,13 +114,7 @@ void Conversation::save() {
 }
 
 Conversation::Conversation(const ListRequest& request, const JsonReader& element)
-    : Conversation(request.db) {
-  const auto requested = element.get("conversationUri").as<ConversationUri>();
-  Query row(request.db, baseSelect + " where C.UriId = @uriId");
-  if (!load(row.bind("@uriId", requested.value()))) {
-    throw not_found("No existing conversation found for URI=" + requested.text());
-  }
-}
+    : Conversation(loadByUri(request.db, element.get("conversationUri").as<ConversationUri>())) {}
 
 Conversation Conversation::loadByUri(MasterDb& db, const protocol::ChatUri& uri) {
   if (const auto* user = uri.second()) {

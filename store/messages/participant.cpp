@@ -193,7 +193,7 @@ bool Participant::loadResendable(MasterDb& db, std::int64_t messageId,
   YUL_LOG(6) << className << ": Loading resendable participants for messageId=" << messageId
              << " state="
              << (messageState ? nameOf(static_cast<MessageState>(*messageState)) : "any");
-  try {
+  return succeeds([&] {
     Query rows(db, baseSelect +
                        " join RecipientStates R on R.ParticipantId = P.ParticipantId"
                        " where R.TextMessageId = @messageId and R.State in (0, 1, 2, 3, 6, 7)"
@@ -201,10 +201,7 @@ bool Participant::loadResendable(MasterDb& db, std::int64_t messageId,
                        " and P.UserId != 0 order by P.ParticipantId");
     rows.bind("@messageId", messageId).bind("@state", messageState).bind("@active", State::Active);
     prv_append(db, rows, participants);
-    return true;
-  } catch (const yul::db::db_error&) {
-    return false;
-  }
+  });
 }
 
 bool Participant::loadAllActive(MasterDb& db, std::int64_t conversationId,
@@ -212,16 +209,13 @@ bool Participant::loadAllActive(MasterDb& db, std::int64_t conversationId,
   YUL_LOG(6) << className
              << ": Loading all active participants for conversationId=" << conversationId;
   participants.clear();
-  try {
+  return succeeds([&] {
     Query rows(db, baseSelect +
                        " where P.ConversationId = @convId and P.UserId != 0"
                        " and P.State = @state order by P.ParticipantId");
     rows.bind("@convId", conversationId).bind("@state", State::Active);
     prv_append(db, rows, participants);
-    return true;
-  } catch (const yul::db::db_error&) {
-    return false;
-  }
+  });
 }
 
 bool Participant::loadAddresses(MasterDb& db, std::int64_t conversationId,

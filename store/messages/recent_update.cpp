@@ -95,14 +95,8 @@ RecentUpdate RecentUpdate::loadById(MasterDb& db, std::int64_t id) {
   return update;
 }
 
-RecentUpdate::RecentUpdate(const ListRequest& request, const JsonReader& element) {
-  const auto wanted = idMember(element);
-  Query row(request.db, baseSelect + " where R.RecentUpdateId = @id");
-  if (!row.bind("@id", wanted).next()) {
-    throw not_found("No Recent update found with id=" + std::to_string(wanted));
-  }
-  prv_read(row);
-}
+RecentUpdate::RecentUpdate(const ListRequest& request, const JsonReader& element)
+    : RecentUpdate(loadById(request.db, idMember(element))) {}
 
 bool RecentUpdate::loadAll(MasterDb& db, std::vector<RecentUpdate>& updates,
                            std::optional<std::int64_t> contactId) {

@@ -184,19 +184,10 @@ ConversationUri conversationOf(const ListRequest& request, const JsonReader& ele
 
 }  // namespace
 
-TextMessage::TextMessage(const ListRequest& request, const JsonReader& element) {
-  YUL_LOG(6) << className << ": Looking up existing message by JSON object.";
-  const auto wanted = element.get("id").asValue().asFromString<std::uint64_t>();
-  const auto uri = conversationOf(request, element);
-  Query row(request.db, baseSelect + " where C.UriId = @convUriId and TM.Ordinal = @ordinal");
-  if (!row.bind("@convUriId", uri.value()).bind("@ordinal", wanted).next()) {
-    throw not_found("No existing message found for conversation=" + uri.value() +
-                    " ordinal=" + std::to_string(wanted));
-  }
-  prv_read(row);
-  YUL_LOG(6) << *this << ": Found existing message with conversation=" << uri.value()
-             << " ordinal=" << ordinal;
-}
+TextMessage::TextMessage(const ListRequest& request, const JsonReader& element)
+    : TextMessage(loadByConversationUriAndOrdinal(
+          request.db, conversationOf(request, element),
+          element.get("id").asValue().asFromString<std::uint64_t>())) {}
 
 bool TextMessage::isTextual(Type::type type) {
   switch (type) {

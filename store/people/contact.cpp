@@ -492,14 +492,13 @@ bool Contact::loadAllIds(MasterDb& db, std::set<std::int64_t>& contactIds) {
 }
 
 namespace {
-bool readAddresses(Query& rows, std::vector<yul::yul_im::RecipientAddress>& addresses) {
+void readAddresses(Query& rows, std::vector<yul::yul_im::RecipientAddress>& addresses) {
   while (rows.next()) {
     Pin pin;
     std::optional<std::int64_t> regId;
     rows >> pin >> regId;
     addresses.emplace_back(pin.text(), regId);
   }
-  return true;
 }
 }  // namespace
 

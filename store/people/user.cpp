@@ -44,14 +44,14 @@ constexpr Sql unreferenced =
     " and not exists (select 1 from ConfInviteRequests X where X.InvitedUserId = Users.UserId)"
     " and not exists (select 1 from UserKeyExchanges X where X.UserId = Users.UserId)";
 
-std::ostream& operator<<(std::ostream& out, const User::Fields& fields) {
+// Of a user, or of the fields by which one is looked up.
+void printIdentities(std::ostream& out, const auto& fields) {
   if (fields.regId) out << " regId=" << *fields.regId;
   if (fields.pin) out << " pin=" << *fields.pin;
   if (fields.ecoId) out << " ecoId";
   if (fields.email) out << " email";
   if (fields.cookie) out << " cookie";
   if (fields.channelId) out << " channelId=" << *fields.channelId;
-  return out;
 }
 
 }  // namespace
@@ -103,7 +103,8 @@ User::User(MasterDb& db, const Fields& fields, bool create) {
   }
   if (!create) {
     std::ostringstream text;
-    text << "User not found for" << fields;
+    text << "User not found for";
+    printIdentities(text, fields);
     throw not_found(std::move(text).str());
   }
   if (!fields.regId && !fields.pin && !fields.ecoId && !fields.email && !fields.cookie &&
@@ -508,12 +509,7 @@ const CollateralChanges& User::collateral() const {
 
 std::ostream& operator<<(std::ostream& out, const User& user) {
   out << "kmx::data::User[id=" << user.id;
-  if (user.regId) out << " regId=" << *user.regId;
-  if (user.pin) out << " pin=" << *user.pin;
-  if (user.ecoId) out << " ecoId";
-  if (user.email) out << " email";
-  if (user.cookie) out << " cookie";
-  if (user.channelId) out << " channelId=" << *user.channelId;
+  printIdentities(out, user);
   if (user.contactId) out << " contactId=" << *user.contactId;
   return out << ']';
 }
