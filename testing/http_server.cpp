@@ -6,7 +6,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <condition_variable>
 #include <list>
 #include <mutex>
@@ -14,6 +13,7 @@
 #include <string_view>
 #include <thread>
 
+#include "runtime/text/hex.h"
 #include "testing/temp_dir.h"
 #include "testing/test_certificate.h"
 
@@ -112,10 +112,7 @@ std::string md5(const std::string& text) {
   unsigned size;
   EVP_Digest(text.data(), text.size(), digest, &size, EVP_md5(), nullptr);
   std::string hex;
-  for (unsigned i = 0; i < size; ++i) {
-    hex += "0123456789abcdef"[digest[i] >> 4];
-    hex += "0123456789abcdef"[digest[i] & 15];
-  }
+  yul::string::hex::encode(hex, digest, size);
   return hex;
 }
 

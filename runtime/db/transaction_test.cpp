@@ -45,7 +45,6 @@ class TransactionTest : public testing::Test {
   }
 
   std::vector<bool> outcomes;
-  bool calledOnRollbackFailure = false;
   Database database{testing_support::sqlite(),
                     ":memory:", Database::Settings{.onRollbackFailure = [] {
                       fputs("shutting down in order\n", stderr);

@@ -37,8 +37,7 @@ Main::Main(int argc, const char* const* argv, const std::string& programName)
       argv_(argv) {}
 
 bool Main::prv_prep(int& status, std::unique_ptr<Config>& config,
-                    std::unique_ptr<io::AsyncLoop>& loop,
-                    io::AsyncLoop::SpinRequest requestSpin) const {
+                    std::unique_ptr<io::AsyncLoop>& loop) const {
   YUL_LOG(4) << "[STARTUP] " << name << ' ' << version << ": Starting up as pid=" << ::getpid();
   YUL_LOG(5) << *this << ": Running with permissions for uid/gid=" << ::getuid() << '/'
              << ::getgid() << " and euid/egid=" << ::geteuid() << '/' << ::getegid()
@@ -71,7 +70,7 @@ bool Main::prv_prep(int& status, std::unique_ptr<Config>& config,
     os::ScopedTimer::threshold = time;
   }
 
-  loop = std::make_unique<io::AsyncLoop>(std::move(requestSpin));
+  loop = std::make_unique<io::AsyncLoop>();
   for (const int signal : {SIGPIPE, SIGUSR1}) {
     const auto ignore = [this](int signal) {
       YUL_LOG(5) << *this << ": Taking no action on received signal=" << io::signalText(signal);
