@@ -10,7 +10,6 @@
 namespace kmx::channels::data {
 
 using db::Query;
-using db::Sql;
 namespace fs = std::filesystem;
 
 namespace {

@@ -8,7 +8,6 @@
 namespace kmx::channels::data {
 
 using db::Query;
-using db::Sql;
 using kmx::data::ConversationUri;
 using kmx::data::Participant;
 using kmx::data::User;

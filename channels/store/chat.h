@@ -38,7 +38,6 @@ class Chat : public kmx::data::Conversation {
  private:
   void prv_findOrCreate(kmx::data::User& sender, const std::string& externalId,
                         const std::string& channelExternalId);
-  void prv_takeExternalId(const std::string& externalId);
 };
 
 std::ostream& operator<<(std::ostream& out, const Chat& chat);

@@ -13,7 +13,6 @@
 namespace kmx::data {
 
 using db::Query;
-using db::Sql;
 
 namespace {
 

@@ -71,7 +71,6 @@ class GeneralDatabase {
 
  private:
   void prv_setSetting(int key, const std::string& value);
-  void prv_deleteSetting(int key);
 
   Connection& db_;
   core::Profile& profile_;

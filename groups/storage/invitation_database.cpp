@@ -17,7 +17,6 @@ using yul::db::blob;
 using yul::db::Bytes;
 using yul::db::Query;
 using yul::db::Sql;
-using yul::db::SqlText;
 using yul::pin::Pin;
 
 constexpr const char* logName = "KGX::database::InvitationDatabase";
