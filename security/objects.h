@@ -24,6 +24,8 @@ inline uint32_t length(std::string_view text) {
   return static_cast<uint32_t>(text.size());
 }
 
+inline constexpr uint32_t counterMode = 0x8007;  // with a counter of 128 bits
+
 using AesParams = Resource<qe::SymParams>;
 using AesKey = Resource<qe::SymKey>;
 using EccParams = Resource<qe::EccParams>;

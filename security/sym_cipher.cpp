@@ -18,7 +18,7 @@ SymCipher::SymCipher(const KpCrypto& crypto, std::string_view key)
     : SymCipher(crypto, key, randomIv(crypto)) {}
 
 SymCipher::SymCipher(const KpCrypto& crypto, std::string_view key, std::string iv)
-    : params_(makeAesParams(0x8007, nullptr, crypto.context(),
+    : params_(makeAesParams(counterMode, nullptr, crypto.context(),
                             "Could not create AES parameters to set AES key")),
       key_(makeAesKey(
           params_,

@@ -11,7 +11,6 @@ namespace yul::crypto {
 
 namespace {
 
-constexpr uint32_t counterMode = 0x8007;  // with a counter of 128 bits
 constexpr uint32_t chainedMode = 2;
 constexpr uint32_t aes = 10;
 
