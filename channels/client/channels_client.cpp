@@ -9,6 +9,10 @@ ChannelsClient::ChannelsClient(Neighbours neighbours, Options options)
 
 bool ChannelsClient::send(Request) { yul::unbuilt("kmx::channels::ChannelsClient::send"); }
 
+const std::string& ChannelsClient::urlPrefix() const {
+  yul::unbuilt("kmx::channels::ChannelsClient::urlPrefix", urlPrefix_);
+}
+
 void ChannelsClient::appendChannelPath(std::string&, const std::string&) const {
   yul::unbuilt("kmx::channels::ChannelsClient::appendChannelPath");
 }

@@ -64,7 +64,7 @@ class ChannelsClient {
   // False: there is no token yet, or no network; the function won't be called.
   bool send(Request request);
 
-  const std::string& urlPrefix() const { return urlPrefix_; }  // ends in "/"
+  const std::string& urlPrefix() const;  // ends in "/"
   void appendChannelPath(std::string& url, const std::string& channelId) const;
   void appendChannelStatsPath(std::string& url, const std::string& channelId) const;
   void appendChannelOwnersPath(std::string& url, bool asserted = true) const;

@@ -180,7 +180,6 @@ TEST_F(IdentityTest, TokensAreRenewed) {
 
 TEST_F(IdentityTest, TheServiceTokenIsKept) {
   testing_support::TestDb db;
-  const testing_support::CapturedLog quiet;
   std::vector<TokenClient::AuthTokenState::type> states;
   std::vector<std::string> fetched;
   TokenCallback fetch;
