@@ -17,7 +17,6 @@ using db::Update;
 
 namespace {
 constexpr std::string_view className = "kmx::data::Conversation";
-constexpr std::string_view privatePrefix = "PRV:";
 }  // namespace
 
 Conversation::blocked::blocked()
@@ -241,10 +240,6 @@ bool Conversation::isPrivate(MasterDb& db, std::int64_t id) {
                  .next();
   });
   return result;
-}
-
-bool Conversation::isPrivateExternalId(const std::string& externalId) {
-  return externalId.starts_with(privatePrefix);
 }
 
 bool Conversation::isBlocked(MasterDb& db, const std::string& externalId) {

@@ -13,6 +13,7 @@ using db::Sql;
 namespace {
 
 constexpr std::string_view className = "kmx::data::Conversation";
+constexpr std::string_view privatePrefix = "PRV:";
 
 bool uriExists(MasterDb& db, const ConversationUri& uri) {
   return Query(db, "select 1 from Conversations where UriId = @uriId")
@@ -38,9 +39,13 @@ void Conversation::assignFreshUri() {
   } while (uriExists(*db_, uri));
 }
 
+bool Conversation::isPrivateExternalId(const std::string& externalId) {
+  return externalId.starts_with(privatePrefix);
+}
+
 void Conversation::assignFreshExternalId() {
   for (int attempt = 0; attempt < 10; ++attempt) {
-    std::string value = has(Private) ? "PRV:" : "";
+    std::string value(has(Private) ? privatePrefix : "");
     yul::random::appendChars(value, 8, yul::random::generator(), 'A', 'Z');
     if (!Query(*db_,
                "select 1 from Conversations where ExternalId = @id"

@@ -260,7 +260,7 @@ void StickerPack::removeOrphanedFiles(MasterDb& db) {
 }
 
 void StickerPack::updateDirectories(MasterDb& db) {
-  succeeds(className, ": Unable to update sticker packs directories", [&] {
+  succeeds(className, ": Unable to update sticker packs directories: ", [&] {
     Query rows(db, "select StickerPackId from StickerPacks");
     while (rows.next()) {
       std::int64_t id;

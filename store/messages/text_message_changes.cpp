@@ -52,7 +52,6 @@ void TextMessage::StateUpdate::apply(MasterDb& db, stats::Stats& stats) const {
   }
   const auto now = nowInMilliseconds();
   try {
-    yul::db::Transaction transaction(db.database(), true);
     Query(db,
           "update TextMessages set State = @state, Flags = (Flags & ~4) | @partialBit,"
           " StateTransitionTime = @transitionTime where TextMessageId = @id")
@@ -68,7 +67,6 @@ void TextMessage::StateUpdate::apply(MasterDb& db, stats::Stats& stats) const {
       }
       if (state == State::Delivered) stats.countTime("timeTo.deliver", elapsed);
     }
-    transaction.commit();
   } catch (const yul::db::db_error& e) {
     YUL_LOG(4) << *this << ": Failed to apply: " << e.what();
   }

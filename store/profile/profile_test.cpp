@@ -183,14 +183,14 @@ TEST_F(ProfileTest, NoticesANewHost) {
 
 TEST_F(ProfileTest, FlagsAndRequestsRemember) {
   using Flags = ProfileEventFlags;
-  EXPECT_TRUE(Flags::setHasNewUpdate(db, true));
-  EXPECT_FALSE(Flags::setHasNewUpdate(db, true));
+  EXPECT_TRUE(Flags::set(db, Flags::Update, true));
+  EXPECT_FALSE(Flags::set(db, Flags::Update, true));
   db.run("insert into RecentUpdates (Type, IsRead, Timestamp) values (0, 0, 0)");
-  EXPECT_FALSE(Flags::clearHasNewUpdate(db));
+  EXPECT_FALSE(Flags::clearIfNone(db, Flags::Update));
   db.run("update RecentUpdates set IsRead = 1");
-  EXPECT_TRUE(Flags::clearHasNewUpdate(db));
+  EXPECT_TRUE(Flags::clearIfNone(db, Flags::Update));
   EXPECT_FALSE(Flags::get(db, Flags::Update));
-  EXPECT_TRUE(Flags::setHasNewShopFront(db, true));
+  EXPECT_TRUE(Flags::set(db, Flags::ShopFront, true));
   EXPECT_TRUE(Flags::clearIfNone(db, Flags::ShopFront));
 
   // A flag that was set again while its request was under way stays.
