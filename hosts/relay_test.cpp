@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "protocol/app_box.h"
 #include "protocol/conference_messages.h"
 #include "protocol/device_switch.h"
 #include "protocol/packet.h"
@@ -33,6 +34,8 @@ TEST(Relay, BringsMessagesToTheCore) {
   connected.get_future().wait();
 
   const yul::yul_im::Serializer serializer([](auto&) {});
+  std::string icons;
+  yul::yul_im::AppIconRequest({5}).write(icons);
   constexpr int delivered = 0, refused = 1;
   const struct {
     const char* from;
@@ -46,6 +49,8 @@ TEST(Relay, BringsMessagesToTheCore) {
        "Ignoring YUL_IM ConfAck from KMX_P2P; must be from a PIN"},
       {stranger, std::make_unique<yul::yul_im::DeviceSwitched>(1, core, stranger, "hash"),
        delivered, "Ignoring YUL_IM DeviceSwitched from 2b000002; must be from a server"},
+      {server, std::make_unique<yul::yul_im::SubMessageEnvelope>(icons), delivered,
+       "Ignoring YUL_IM AppIconRequest from KMX_P2P; must be from a PIN"},
   };
   for (const auto& c : cases) {
     std::string packet;

@@ -218,9 +218,9 @@ void receiveEphemeralMessage(const Inbound& in) {
 }
 
 template <class M>
-void takeSubMessage(const Inbound& in, std::string_view payload) {
-  const auto* pos = reinterpret_cast<const std::uint8_t*>(payload.data());
-  const M message(pos, pos + payload.size());
+void takeSubMessage(const Inbound& in, const std::string& data) {
+  const auto* pos = reinterpret_cast<const std::uint8_t*>(data.data());
+  const M message(pos, pos + data.size());
   const auto pin = in.peer(message.name());
   if (!pin) return;
   in.call(message.name(), [&] { in.core.sdk.receive(message, *pin); });
@@ -232,13 +232,12 @@ void receiveSubMessage(const Inbound& in) {
   const auto* pos = reinterpret_cast<const std::uint8_t*>(message.data.data());
   const auto subType =
       static_cast<SubMessageType::type>(yul::bits::read<std::uint32_t>(pos, pos + 4));
-  const std::string_view payload = std::string_view(message.data).substr(4);
   YUL_LOG(5) << in.messenger << ": Received YUL_IM SubMessage " << subType << " from " << in.from;
   switch (subType) {
     case SubMessageType::AppIconRequest:
-      return takeSubMessage<AppIconRequest>(in, payload);
+      return takeSubMessage<AppIconRequest>(in, message.data);
     case SubMessageType::AppIconResponse:
-      return takeSubMessage<AppIconResponse>(in, payload);
+      return takeSubMessage<AppIconResponse>(in, message.data);
   }
   YUL_LOG(6) << in.messenger << ": Ignoring YUL_IM SubMessage type=" << subType;
 }
