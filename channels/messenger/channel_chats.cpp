@@ -1,5 +1,6 @@
 #include "channels/messenger/channel_chats.h"
 
+#include "channels/store/chat.h"
 #include "runtime/unbuilt.h"
 
 namespace kmx::channels {
@@ -18,12 +19,13 @@ void ChannelChats::sendConversationStatus(kmx::data::Conversation&) {
   yul::unbuilt("kmx::channels::ChannelChats::sendConversationStatus");
 }
 
-bool ChannelChats::isChannelChat(const std::string&) const {
-  yul::unbuilt("kmx::channels::ChannelChats::isChannelChat");
+bool ChannelChats::isChannelChat(const std::string& externalId) const {
+  return data::Chat::isChannelChat(core_.db, externalId);
 }
 
-bool ChannelChats::isChatEnabled(std::int64_t, std::int64_t, yul::json::Object&) const {
-  yul::unbuilt("kmx::channels::ChannelChats::isChatEnabled");
+bool ChannelChats::isChatEnabled(std::int64_t channelId, std::int64_t conversationId,
+                                 yul::json::Object& element) const {
+  return data::Chat::writeChannelFields(core_.db, channelId, conversationId, element);
 }
 
 void ChannelChats::receiveTextMessage(const core::EnvelopeIn&, const yul::yul_im::TextMessage&,

@@ -1,6 +1,7 @@
 #include "messaging/hvx_messenger/inbound.h"
 
 #include "protocol/bits.h"
+#include "runtime/unbuilt.h"
 #include "store/profile/profile.h"
 
 namespace kmx::core {
@@ -69,6 +70,8 @@ void Inbound::call(std::string_view name, const std::function<void()>& receiver)
     throw;
   } catch (const yul::yul_im::invalid_message&) {
     throw;
+  } catch (const yul::unbuilt_error& error) {  // the sender must not believe that it arrived
+    throw hvx::not_delivered(error.what());
   } catch (const std::exception& error) {
     YUL_LOG(2) << messenger << ": Failed to process YUL_IM " << name << " from " << from << ": "
                << error.what();
