@@ -2,8 +2,10 @@
 
 #include <fstream>
 
+#include "runtime/db/database.h"
 #include "runtime/text/files.h"
 #include "testing/host_process.h"
+#include "testing/sqlite.h"
 #include "testing/temp_dir.h"
 
 using testing::AllOf;
@@ -99,6 +101,27 @@ TEST_F(HostTest, ReplacesADamagedDatabase) {
   write("kmxcore/master.db", std::string(100000, 'x'));
   expectCore();
   EXPECT_TRUE(isPlain("kmxcore/master.db"));
+}
+
+TEST_F(HostTest, RemovesWhatIsLeftOfALongChat) {
+  expectCore();
+  const auto file = home / "kmxcore/master.db";
+  testing_support::run(
+      {testing_support::sqlite(), file, {}},
+      "insert into Conversations (ConversationId, Timestamp, Flags) values (1, 0, 64);"
+      "insert into Participants values (1, 1, null, 0, 0, 0);"
+      "with recursive N (i) as (select 1 union all select i + 1 from N where i < 1200)"
+      " insert into TextMessages (Ordinal, ConversationId, ParticipantId, Type, State, Timestamp,"
+      " Content, Flags) select i, 1, 1, 0, 5, 0, '', 0 from N");
+  HostProcess core(home.path());
+  for (int i = 0; i < 4; ++i) {  // each time the loop comes round
+    core.say(question);
+    EXPECT_EQ(core.hear("cookie"), answer);
+  }
+  EXPECT_EQ(core.wait(), 0);
+  yul::db::Database database(testing_support::sqlite(), file, {});
+  EXPECT_THAT(testing_support::column(database, "select count(*) from Conversations"),
+              testing::ElementsAre("0"));
 }
 
 TEST_F(HostTest, LogsNoMessage) {

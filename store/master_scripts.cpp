@@ -281,6 +281,8 @@ create table Conversations (
 create index Conversations_FK1 on Conversations (ChannelId) where ChannelId is not null;
 create index Conversations_FK2 on Conversations (OwnerId) where OwnerId is not null;
 create index Conversations_FK3 on Conversations (InvitorId) where InvitorId is not null;
+-- Removed, but for some messages.
+create index Conversations_IX1 on Conversations (ConversationId) where Flags & 64;
 
 create table BlockedConversations (
   BlockedConversationId integer primary key autoincrement, ExternalId text not null unique);
@@ -291,8 +293,8 @@ create table PrivateChatStoppedCache (
 create table Participants (
   ParticipantId integer primary key autoincrement,
   ConversationId integer not null references Conversations (ConversationId) on delete cascade,
-  UserId integer not null references Users (UserId), State integer not null,
-  IsInitial integer not null, Timestamp integer not null);
+  UserId integer references Users (UserId), -- null: the chat was removed
+  State integer not null, IsInitial integer not null, Timestamp integer not null);
 create unique index Participants_AK1 on Participants (UserId, ConversationId);
 create index Participants_FK1 on Participants (ConversationId);
 
@@ -341,7 +343,12 @@ create index TextMessages_IX1 on TextMessages (ExpiryTimestamp) where ExpiryTime
 create index TextMessages_IX2 on TextMessages (SharedAdId) where SharedAdId is not null;
 -- Received and unread.
 create index TextMessages_IX3 on TextMessages (ConversationId, Ordinal)
-  where Flags & 1 and State not in (1, 5);
+  where Flags & 1 and State != 5;
+-- More than a text.
+create index TextMessages_IX4 on TextMessages (ConversationId) where
+  coalesce(FileTransferId, PictureTransferId, ConfInviteRequestId, LocationId, CallEventId,
+  ChannelInvitationId, TextMessageContextId, StickerId, SharedAdId, UserKeyExchangeId,
+  EphemeralMetaDataId, ExpiryTimestamp) is not null;
 
 create table RecipientStates (
   TextMessageId integer not null references TextMessages (TextMessageId) on delete cascade,

@@ -14,6 +14,7 @@
 #include "runtime/os/system_error.h"
 #include "runtime/pin/pin.h"
 #include "store/endpoint_db.h"
+#include "store/messages/conversation.h"
 #include "store/query.h"
 
 namespace kmx::marlow {
@@ -27,7 +28,8 @@ Permissions mode(const Config& config, const std::string& key) {
   return {config.get<yul::main::oct<std::uint16_t>>(key)};
 }
 
-db::MasterDb::Config masterConfig(const Config& config, Service& service, const Path& data) {
+db::MasterDb::Config masterConfig(const Config& config, Service& service, const Path& data,
+                                  std::function<void()> onRemains) {
   const auto number = [&](const char* key) { return config.get<std::uint32_t>(key); };
   const auto directory = [&](const char* key) { return (data / config.get<Path>(key)).string(); };
   db::MasterDb::Config master;
@@ -60,6 +62,7 @@ db::MasterDb::Config masterConfig(const Config& config, Service& service, const 
   master.maxStickerImages = number("stickers.maxImagesInSticker");
   master.sharedChannelPostDirectory = directory("channels.sharedChannelPost.directory");
   master.sharedChannelPostDirectoryMode = mode(config, "channels.sharedChannelPost.directory.mode");
+  master.onRemains = std::move(onRemains);
   master.database.simulateError =
       config.getOptional<bool>("database.master.simulate_init_error").value_or(false);
   master.database.key = service.deviceInfo().databaseKey;
@@ -105,14 +108,15 @@ DbSetup::DbSetup(yul::io::AsyncLoop& loop, Service& service, const yul::db::Sqli
                  std::function<void(const data::Profile&)> onProfileChange)
     : keyStore(crypto, db),
       db(library, crypto, dataDirectory / config.get<Path>("database.master.filename"), keyStore,
-         masterConfig(config, service, dataDirectory)),
+         masterConfig(config, service, dataDirectory, [this] { prv_removeRemains(); })),
       ids(db),
       ratingDelay(config.get<std::uint32_t>("rating.delayTime")),
       requests(db),
       profile(db, requests, ratingDelay,
               profileHost(config, service, loop, db, dataDirectory, std::move(onProfileChange))),
       endpointId(db::EndpointDb::read(library, crypto, dataDirectory / "endpoint.db",
-                                      {.key = service.deviceInfo().databaseKey})) {
+                                      {.key = service.deviceInfo().databaseKey})),
+      loop_(loop) {
   const Path& file = db.database().file();  // another one than the configured when it is encrypted
   Permissions permissions = mode(config, "database.master.mode");
   permissions.uid = ::geteuid();
@@ -123,6 +127,18 @@ DbSetup::DbSetup(yul::io::AsyncLoop& loop, Service& service, const yul::db::Sqli
     throw core::init_error("Can't set master database permissions");
   }
   if (!service.ztlHandle()) throw core::init_error("No valid handle to ZTL was provided");
+  prv_removeRemains();
+}
+
+// Bit by bit, so that the user waits for none of it.
+void DbSetup::prv_removeRemains() {
+  if (std::exchange(removesRemains_, true)) return;
+  loop_.schedule(
+      [this] {
+        removesRemains_ = false;
+        if (data::Conversation::removeRemains(db)) prv_removeRemains();
+      },
+      "Remains of removed chats", {});
 }
 
 void onDatabaseFailure(const yul::db::db_error& error) {

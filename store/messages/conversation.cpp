@@ -1,6 +1,5 @@
 #include "store/messages/conversation.h"
 
-#include "runtime/db/sqlite3.h"
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
@@ -133,8 +132,9 @@ Conversation Conversation::loadByUri(MasterDb& db, const protocol::ChatUri& uri)
 
 Conversation Conversation::loadById(MasterDb& db, std::int64_t id, bool allowHidden) {
   Conversation conversation(db);
-  Query row(db,
-            baseSelect + " where C.ConversationId = @id and (@allowHidden or C.UriId not null)");
+  Query row(db, baseSelect +
+                    " where C.ConversationId = @id and not (C.Flags & 64)"
+                    " and (@allowHidden or C.UriId not null)");
   if (!conversation.load(row.bind("@id", id).bind("@allowHidden", allowHidden))) {
     throw not_found("Conversation not found by id=" + std::to_string(id));
   }
@@ -203,7 +203,7 @@ bool Conversation::loadForBackup(MasterDb& db, std::vector<BackupEntry>& entries
                "select C.ConversationId, C.ExternalId, C.Flags & 4 != 0, P1.UserId, P2.UserId"
                " from Conversations C left join Participants P1 on C.OwnerId = P1.ParticipantId"
                " left join Participants P2 on C.InvitorId = P2.ParticipantId"
-               " where C.ChannelId is null and not (C.Flags & 8) order by C.ConversationId");
+               " where C.ChannelId is null and not (C.Flags & (8 | 64)) order by C.ConversationId");
     while (rows.next()) {
       auto& entry = entries.emplace_back();
       std::optional<std::string> externalId;
@@ -217,7 +217,7 @@ bool Conversation::loadForBackup(MasterDb& db, std::vector<BackupEntry>& entries
 bool Conversation::exists(MasterDb& db) {
   bool found = false;
   succeeds(className, ": Error looking for conversations: ", [&] {
-    found = Query(db, "select 1 from Conversations limit 1").next();
+    found = Query(db, "select 1 from Conversations where not (Flags & 64) limit 1").next();
   });
   return found;
 }
@@ -403,42 +403,6 @@ bool Conversation::applyChange(const ListRequest& request, const JsonReader& ele
   });
 }
 
-bool Conversation::hide(MasterDb& db, std::int64_t id) {
-  return succeeds(className, ": Error hiding Conversation id=" + std::to_string(id) + ": ", [&] {
-    Query(db, "update Conversations set UriId = null, ExternalId = null where ConversationId = @id")
-        .bind("@id", id)
-        .run();
-  });
-}
-
-bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& removedUsers,
-                          ConversationUri* removed) {
-  return succeeds(className, ": Error removing Conversation id=" + std::to_string(id) + ": ", [&] {
-    const yul::db::LargeCache cache;
-    yul::db::Transaction transaction(db.database(), true);
-    const auto conversation = loadById(db, id, true);
-    std::vector<std::int64_t> users;
-    {
-      Query rows(db, "select UserId from Participants where ConversationId = @id and UserId != 0");
-      rows.bind("@id", id);
-      while (rows.next()) rows >> users.emplace_back();
-    }
-    Query(db, "delete from Conversations where ConversationId = @id").bind("@id", id).run();
-    try {
-      db.keyStore().remove(conversation.keyName());
-    } catch (const yul::crypto::crypto_error& e) {
-      YUL_LOG(3) << conversation << ": Failed to remove the conversation's key: " << e.what();
-    }
-    std::vector<UserUri> unreferenced;
-    for (const auto userId : users) {
-      if (auto user = User::removeIfUnreferenced(db, userId)) unreferenced.push_back(*user);
-    }
-    transaction.commit();
-    removedUsers.insert(removedUsers.end(), unreferenced.begin(), unreferenced.end());
-    if (removed) *removed = conversation.uri;
-  });
-}
-
 bool Conversation::block(MasterDb& db, const std::string& externalId) {
   return succeeds(className, ": Failed to block externalId=" + externalId + ": ", [&] {
     yul::db::Transaction transaction(db.database(), true);
@@ -453,44 +417,6 @@ bool Conversation::block(MasterDb& db, const std::string& externalId) {
         .run();
     transaction.commit();
   });
-}
-
-bool Conversation::clearHistory(MasterDb& db, std::int64_t id) {
-  const auto text = ": Error clearing history of Conversation id=" + std::to_string(id) + ": ";
-  return succeeds(className, text, [&] {
-    const yul::db::LargeCache cache;
-    yul::db::Transaction transaction(db.database(), true);
-    Query(db, "delete from TextMessages where ConversationId = @id").bind("@id", id).run();
-    Query(db, "update Conversations set MessageCount = 0 where ConversationId = @id")
-        .bind("@id", id)
-        .run();
-    transaction.commit();
-  });
-}
-
-bool Conversation::clearAllHistory(MasterDb& db, std::vector<Conversation>& conversations) {
-  conversations.clear();
-  return succeeds(className, ": Error clearing history of all Conversations: ", [&] {
-    const yul::db::LargeCache cache;
-    yul::db::Transaction transaction(db.database(), true);
-    Query(db, "delete from TextMessages").run();
-    Query(db, "update Conversations set MessageCount = 0").run();
-    Query rows(db, baseSelect);
-    while (rows.next()) conversations.emplace_back(db).read(rows);
-    transaction.commit();
-  });
-}
-
-void Conversation::removeAllHidden(MasterDb& db) {
-  std::vector<std::int64_t> ids;
-  succeeds(className, ": Error retrieving hidden Conversations: ", [&] {
-    Query rows(db,
-               "select ConversationId from Conversations"
-               " where UriId is null and ExternalId is null and not (Flags & 16)");
-    while (rows.next()) rows >> ids.emplace_back();
-  });
-  std::vector<UserUri> users;
-  for (const auto id : ids) remove(db, id, users);
 }
 
 Conversation::Type::type Conversation::type() const {

@@ -5,6 +5,7 @@
 
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
+#include "store/messages/text_message.h"
 #include "store/query.h"
 
 namespace kmx::data {
@@ -19,8 +20,8 @@ constexpr std::string_view className = "kmx::data::Location";
 constexpr Sql baseSelect =
     "select LocationId, UiId, Latitude, Longitude, Altitude, Accuracy, Name, Street, City, State,"
     " Country, PostalCode from Locations";
-constexpr Sql ofConversation =
-    " where LocationId in (select T.LocationId from TextMessages T where T.ConversationId = @id)";
+const db::SqlText ofConversation =
+    Sql(" where LocationId in (select LocationId") + TextMessage::fromReferring + ")";
 
 double numberOf(const std::string& text) {
   double number;

@@ -92,7 +92,7 @@ std::vector<TextMessage> TextMessage::markInboundRead(MasterDb& db, const Conver
   yul::db::Transaction transaction(db.database(), true);
   {
     // The condition of the index of unread messages.
-    constexpr Sql isUnread = " and TM.Flags & 1 and TM.State not in (1, 5)";
+    constexpr Sql isUnread = " and TM.Flags & 1 and TM.State != 5 and TM.State != 1";
     Query rows(db, baseSelect + " where C.UriId = @uriId and TM.Ordinal <= @ordinal" + isUnread +
                        " and exists (select 1 from TextMessages CHK"
                        " where CHK.Ordinal = @ordinal and CHK.ConversationId = C.ConversationId)"

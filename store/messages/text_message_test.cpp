@@ -8,7 +8,11 @@
 #include "runtime/json/writer.h"
 #include "store/messages/conversation.h"
 #include "store/messages/conversation_search.h"
+#include "store/messages/location.h"
 #include "store/messages/recipient_state.h"
+#include "store/messages/small_records.h"
+#include "store/messages/text_message_context.h"
+#include "store/messages/user_key_exchange.h"
 #include "store/query.h"
 #include "testing/master_db.h"
 
@@ -645,6 +649,62 @@ TEST_F(Growth, DependsOnWhatIsShown) {
   const Conversation direct(db, ann, std::nullopt, nullptr);
   std::vector<UserUri> users;
   EXPECT_LT(steps([&] { EXPECT_TRUE(Conversation::remove(db, direct.id, users)); }), 2000);
+}
+
+TEST_F(Growth, ALongChatIsGoneAtOnceAndItsTextsGoBitByBit) {
+  int calls = 0;
+  db.config().onRemains = [&] { ++calls; };
+  db.reopen();
+  std::vector<std::int64_t> removed;
+  std::vector<UserUri> users;
+  std::vector<UserKeyExchange::Removed> exchanges;
+  const auto remove = [&] {
+    TextMessageContext::removeForConversation(db, 1);
+    EXPECT_TRUE(Location::removeByConversation(db, 1, removed));
+    UserKeyExchange::removeForConversation(db, *chat, exchanges);
+    EXPECT_TRUE(CallEvent::idsOfConversation(db, 1, removed));
+    EXPECT_TRUE(ConfInviteRequest::idsOfConversation(db, 1, removed));
+    EXPECT_TRUE(Conversation::remove(db, 1, users));
+  };
+  const auto effort = [&](int messages) {
+    fill(messages);
+    const CallEvent event(db, member(1), CallEvent::EventType::Missed, CallEvent::CallType::Voice,
+                          true, false, "", std::nullopt, 5);
+    TextMessage(db, *chat, member(1), Type::CallEvent, {.content = "", .foreignId = event.id});
+    ConfInviteRequest::create(db, member(2), User(db, 3));
+    const yul::db::Transaction undone(db->database());
+    return steps(remove);
+  };
+  const auto few = effort(1000);
+  db.run("delete from TextMessages");
+  EXPECT_LE(effort(9900), few + few / 10);
+
+  const auto scans = db.scans();
+  calls = 0;
+  users.clear();
+  remove();
+  EXPECT_EQ(calls, 1);
+  EXPECT_EQ(db.scans(), scans);
+  EXPECT_THAT(users, ElementsAre(UserUri(3)));  // the others are contacts
+  EXPECT_GT(std::stoi(count("TextMessages")), 9000);
+
+  // Nobody finds what is left.
+  EXPECT_EQ(TextMessage::newMessageCount(db), 0u);
+  EXPECT_FALSE(Conversation::exists(db));
+  EXPECT_THROW(Conversation::loadById(db, 1, true), not_found);
+  std::vector<Conversation::BackupEntry> entries;
+  EXPECT_TRUE(Conversation::loadForBackup(db, entries));
+  EXPECT_THAT(entries, IsEmpty());
+  EXPECT_THROW(TextMessage::loadById(db, 1), not_found);
+  searchMessage(db, "message", 10, [](auto&&...) { ADD_FAILURE(); });
+  EXPECT_EQ(count("CallEvents") + count("ConfInviteRequests"), "00");
+
+  // What comes meanwhile stays.
+  *chat = Conversation::createOwnConference(db, ConversationUri("c"));
+  chat->addParticipant(User(db, 1));
+  add(1);
+  while (Conversation::removeRemains(db)) continue;
+  EXPECT_EQ(count("Conversations") + count("Participants") + count("TextMessages"), "121");
 }
 
 TEST_F(Growth, SearchesStopAtTheNewestMatches) {
