@@ -108,8 +108,6 @@ TEST_F(HostTest, RemovesWhatIsLeftOfALongChat) {
   const auto file = home / "kmxcore/master.db";
   testing_support::run(
       {testing_support::sqlite(), file, {}},
-      "insert into Conversations (ConversationId, Timestamp, Flags) values (1, 0, 64);"
-      "insert into Participants values (1, 1, null, 0, 0, 0);"
       "with recursive N (i) as (select 1 union all select i + 1 from N where i < 1200)"
       " insert into TextMessages (Ordinal, ConversationId, ParticipantId, Type, State, Timestamp,"
       " Content, Flags) select i, 1, 1, 0, 5, 0, '', 0 from N");
@@ -120,7 +118,7 @@ TEST_F(HostTest, RemovesWhatIsLeftOfALongChat) {
   }
   EXPECT_EQ(core.wait(), 0);
   yul::db::Database database(testing_support::sqlite(), file, {});
-  EXPECT_THAT(testing_support::column(database, "select count(*) from Conversations"),
+  EXPECT_THAT(testing_support::column(database, "select count(*) from TextMessages"),
               testing::ElementsAre("0"));
 }
 

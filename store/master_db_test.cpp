@@ -8,6 +8,7 @@
 #include "runtime/text/files.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
+#include "store/messages/conversation.h"
 #include "store/query.h"
 #include "testing/master_db.h"
 
@@ -150,6 +151,7 @@ TEST(MasterDb, CountsWhatIsNewAfterAnyOrderOfChanges) {
     return sql;
   };
   for (int step = 0; step < 3000; ++step) {
+    kmx::data::Conversation::removeRemains(db);
     addOwners();
     const auto& table = tables[random() % std::size(tables)];
     const std::string name = table.name, where = " where " + table.id + " = %id";

@@ -281,8 +281,6 @@ create table Conversations (
 create index Conversations_FK1 on Conversations (ChannelId) where ChannelId is not null;
 create index Conversations_FK2 on Conversations (OwnerId) where OwnerId is not null;
 create index Conversations_FK3 on Conversations (InvitorId) where InvitorId is not null;
--- Removed, but for some messages.
-create index Conversations_IX1 on Conversations (ConversationId) where Flags & 64;
 
 create table BlockedConversations (
   BlockedConversationId integer primary key autoincrement, ExternalId text not null unique);
@@ -293,17 +291,17 @@ create table PrivateChatStoppedCache (
 create table Participants (
   ParticipantId integer primary key autoincrement,
   ConversationId integer not null references Conversations (ConversationId) on delete cascade,
-  UserId integer references Users (UserId), -- null: the chat was removed
-  State integer not null, IsInitial integer not null, Timestamp integer not null);
+  UserId integer not null references Users (UserId), State integer not null,
+  IsInitial integer not null, Timestamp integer not null);
 create unique index Participants_AK1 on Participants (UserId, ConversationId);
 create index Participants_FK1 on Participants (ConversationId);
 
+-- The plain texts of a removed conversation stay for a while, so that its removal takes no time for
+-- each of them: neither they nor their recipients have foreign keys to it or its participants.
 create table TextMessages (
   TextMessageId integer primary key autoincrement, Ordinal integer not null,
-  ConversationId integer not null references Conversations (ConversationId) on delete cascade,
-  ParticipantId integer not null references Participants (ParticipantId) on delete cascade,
-  Type integer not null, State integer not null, Timestamp integer not null,
-  Content text not null, ExternalId integer,
+  ConversationId integer not null, ParticipantId integer not null, Type integer not null,
+  State integer not null, Timestamp integer not null, Content text not null, ExternalId integer,
   FileTransferId integer references FileTransfers (FileTransferId) on delete set null,
   PictureTransferId integer references PictureTransfers (PictureTransferId) on delete set null,
   ConfInviteRequestId integer references ConfInviteRequests (ConfInviteRequestId),
@@ -344,17 +342,27 @@ create index TextMessages_IX2 on TextMessages (SharedAdId) where SharedAdId is n
 -- Received and unread.
 create index TextMessages_IX3 on TextMessages (ConversationId, Ordinal)
   where Flags & 1 and State != 5;
--- More than a text.
-create index TextMessages_IX4 on TextMessages (ConversationId) where
+create index TextMessages_IX4 on TextMessages (ConversationId) where Type = 19 or
   coalesce(FileTransferId, PictureTransferId, ConfInviteRequestId, LocationId, CallEventId,
   ChannelInvitationId, TextMessageContextId, StickerId, SharedAdId, UserKeyExchangeId,
   EphemeralMetaDataId, ExpiryTimestamp) is not null;
+-- Messages that are more than a text, by that index. A sticker may still wait for its record.
+create view RichMessages as select * from TextMessages where Type = 19 or
+  coalesce(FileTransferId, PictureTransferId, ConfInviteRequestId, LocationId, CallEventId,
+  ChannelInvitationId, TextMessageContextId, StickerId, SharedAdId, UserKeyExchangeId,
+  EphemeralMetaDataId, ExpiryTimestamp) is not null;
+-- What is counted, waited for or needed by other records goes at once.
+create trigger RemoveMessages before delete on Conversations begin
+  delete from TextMessages
+    where ConversationId = old.ConversationId and Flags & 1 and State != 5;
+  delete from TextMessages where TextMessageId in
+    (select TextMessageId from RichMessages where ConversationId = old.ConversationId);
+end;
 
 create table RecipientStates (
   TextMessageId integer not null references TextMessages (TextMessageId) on delete cascade,
-  ParticipantId integer not null references Participants (ParticipantId) on delete cascade,
-  State integer not null, Timestamp integer not null, PacketId integer not null,
-  primary key (TextMessageId, ParticipantId));
+  ParticipantId integer not null, State integer not null, Timestamp integer not null,
+  PacketId integer not null, primary key (TextMessageId, ParticipantId));
 create index FK1_RecipientStates on RecipientStates (ParticipantId);
 create index RecpientStates_IX1 on RecipientStates (PacketId) where PacketId != 0;
 -- On its way, or not yet read.

@@ -132,9 +132,8 @@ Conversation Conversation::loadByUri(MasterDb& db, const protocol::ChatUri& uri)
 
 Conversation Conversation::loadById(MasterDb& db, std::int64_t id, bool allowHidden) {
   Conversation conversation(db);
-  Query row(db, baseSelect +
-                    " where C.ConversationId = @id and not (C.Flags & 64)"
-                    " and (@allowHidden or C.UriId not null)");
+  Query row(db,
+            baseSelect + " where C.ConversationId = @id and (@allowHidden or C.UriId not null)");
   if (!conversation.load(row.bind("@id", id).bind("@allowHidden", allowHidden))) {
     throw not_found("Conversation not found by id=" + std::to_string(id));
   }
@@ -203,7 +202,7 @@ bool Conversation::loadForBackup(MasterDb& db, std::vector<BackupEntry>& entries
                "select C.ConversationId, C.ExternalId, C.Flags & 4 != 0, P1.UserId, P2.UserId"
                " from Conversations C left join Participants P1 on C.OwnerId = P1.ParticipantId"
                " left join Participants P2 on C.InvitorId = P2.ParticipantId"
-               " where C.ChannelId is null and not (C.Flags & (8 | 64)) order by C.ConversationId");
+               " where C.ChannelId is null and not (C.Flags & 8) order by C.ConversationId");
     while (rows.next()) {
       auto& entry = entries.emplace_back();
       std::optional<std::string> externalId;
@@ -217,7 +216,7 @@ bool Conversation::loadForBackup(MasterDb& db, std::vector<BackupEntry>& entries
 bool Conversation::exists(MasterDb& db) {
   bool found = false;
   succeeds(className, ": Error looking for conversations: ", [&] {
-    found = Query(db, "select 1 from Conversations where not (Flags & 64) limit 1").next();
+    found = Query(db, "select 1 from Conversations limit 1").next();
   });
   return found;
 }

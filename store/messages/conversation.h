@@ -19,7 +19,6 @@ class Conversation {
     Protected = 8,
     Private = 16,
     TeamChat = 32,
-    Removed = 64,  // only messages are left, which removeRemains() removes
   };
   struct Type {
     enum type { ContactChat = 1, Conference = 2, ChannelChat = 3 };
@@ -149,7 +148,7 @@ class Conversation {
 
   static bool hide(MasterDb& db, std::int64_t id);
   // With its messages, participants, key, and the users that nothing refers to any more.
-  // Of a long chat some messages stay that nobody finds: MasterDb::Config::onRemains hears of it.
+  // Of a long chat some texts stay that nobody finds: MasterDb::Config::onRemains hears of it.
   static bool remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& removedUsers,
                      ConversationUri* removed = nullptr);
   static bool removeRemains(MasterDb& db);  // some; false when none were left, or after an error

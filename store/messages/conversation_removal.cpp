@@ -5,37 +5,25 @@
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
 #include "store/messages/conversation.h"
-#include "store/messages/text_message.h"
 #include "store/query.h"
 
 namespace kmx::data {
 
 using db::Query;
-using db::Sql;
 
 namespace {
 
 constexpr std::string_view className = "kmx::data::Conversation";
 
-constexpr Sql ofMembers = " in (select ParticipantId from Participants where ConversationId = @id)";
-
-void run(MasterDb& db, const db::SqlText& sql, std::int64_t conversationId) {
-  Query(db, sql).bind("@id", conversationId).run();
-}
-
-// Of a chat that nobody finds any more. True when that was all.
-bool removeSomeMessages(MasterDb& db, std::int64_t conversationId) {
+// Of a removed chat. False when that was all.
+bool removeSomeTexts(MasterDb& db, std::int64_t conversationId) {
   constexpr int atOnce = 500;  // some milliseconds
-  const yul::db::LargeCache cache;
-  const auto removed = Query(db,
-                             "delete from TextMessages where TextMessageId in (select TextMessageId"
-                             " from TextMessages where ConversationId = @id limit @count)")
-                           .bind("@id", conversationId)
-                           .bind("@count", atOnce)
-                           .run();
-  if (removed == atOnce) return false;
-  run(db, Sql("delete from Conversations where ConversationId = @id"), conversationId);
-  return true;
+  return Query(db,
+               "delete from TextMessages where TextMessageId in (select TextMessageId"
+               " from TextMessages where ConversationId = @id limit @count)")
+             .bind("@id", conversationId)
+             .bind("@count", atOnce)
+             .run() == atOnce;
 }
 
 }  // namespace
@@ -48,12 +36,10 @@ bool Conversation::hide(MasterDb& db, std::int64_t id) {
   });
 }
 
-// What is counted, shown by itself or needed by other records goes at once. The plain messages that
-// stay can be thousands: they lose their chat's names and members, by which everything finds them,
-// and go bit by bit.
 bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& removedUsers,
                           ConversationUri* removed) {
   return succeeds(className, ": Error removing Conversation id=" + std::to_string(id) + ": ", [&] {
+    const yul::db::LargeCache cache;
     yul::db::Transaction transaction(db.database(), true);
     const auto conversation = loadById(db, id, true);
     std::vector<std::int64_t> users;
@@ -62,20 +48,9 @@ bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& r
       rows.bind("@id", id);
       while (rows.next()) rows >> users.emplace_back();
     }
-    run(db, Sql("delete from TextMessages where ConversationId = @id and Flags & 1 and State != 5"),
-        id);
-    run(db, Sql("delete") + TextMessage::fromReferring, id);
-    run(db, Sql("delete from CallEvents where ParticipantId") + ofMembers, id);
-    run(db, Sql("delete from ConfInviteRequests where InvitorId") + ofMembers, id);
-    run(db, Sql("update FileTransfers set ParticipantId = null where ParticipantId") + ofMembers,
-        id);
-    run(db, Sql("update Participants set UserId = null where ConversationId = @id"), id);
-    run(db,
-        Sql("update Conversations set UriId = null, ExternalId = null, OwnerId = null,"
-            " InvitorId = null, ChannelId = null, Subject = '', DraftMessage = null, Flags = 64"
-            " where ConversationId = @id"),
-        id);
-    const bool isGone = removeSomeMessages(db, id);
+    // Its texts stay, without their chat and sender, by which everything else finds them.
+    Query(db, "delete from Conversations where ConversationId = @id").bind("@id", id).run();
+    const bool hasRemains = removeSomeTexts(db, id);
     try {
       db.keyStore().remove(conversation.keyName());
     } catch (const yul::crypto::crypto_error& e) {
@@ -86,7 +61,7 @@ bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& r
       if (auto user = User::removeIfUnreferenced(db, userId)) unreferenced.push_back(*user);
     }
     transaction.commit();
-    if (!isGone && db.config().onRemains) db.config().onRemains();
+    if (hasRemains && db.config().onRemains) db.config().onRemains();
     removedUsers.insert(removedUsers.end(), unreferenced.begin(), unreferenced.end());
     if (removed) *removed = conversation.uri;
   });
@@ -96,10 +71,17 @@ bool Conversation::removeRemains(MasterDb& db) {
   std::optional<std::int64_t> id;
   const auto text = ": Error removing what is left of removed Conversations: ";
   const bool succeeded = succeeds(className, text, [&] {
+    const yul::db::LargeCache cache;
     yul::db::Transaction transaction(db.database(), true);
-    id = Query(db, "select max(ConversationId) from Conversations where Flags & 64")
-             .value<std::optional<std::int64_t>>();
-    if (id) removeSomeMessages(db, *id);
+    // Takes one step of the index for each chat, not for each message.
+    id =
+        Query(db,
+              "with recursive Chats (Id) as (select min(ConversationId) from TextMessages union all"
+              " select (select min(ConversationId) from TextMessages where ConversationId > Id)"
+              " from Chats where Id is not null) select max(Id) from Chats"
+              " where Id not in (select ConversationId from Conversations)")
+            .value<std::optional<std::int64_t>>();
+    if (id) removeSomeTexts(db, *id);
     transaction.commit();
   });
   return succeeded && id;
@@ -125,7 +107,7 @@ bool Conversation::clearAllHistory(MasterDb& db, std::vector<Conversation>& conv
     yul::db::Transaction transaction(db.database(), true);
     Query(db, "delete from TextMessages").run();
     Query(db, "update Conversations set MessageCount = 0").run();
-    Query rows(db, baseSelect + " where not (C.Flags & 64)");
+    Query rows(db, baseSelect);
     while (rows.next()) conversations.emplace_back(db).read(rows);
     transaction.commit();
   });
@@ -136,7 +118,7 @@ void Conversation::removeAllHidden(MasterDb& db) {
   succeeds(className, ": Error retrieving hidden Conversations: ", [&] {
     Query rows(db,
                "select ConversationId from Conversations"
-               " where UriId is null and ExternalId is null and not (Flags & (16 | 64))");
+               " where UriId is null and ExternalId is null and not (Flags & 16)");
     while (rows.next()) rows >> ids.emplace_back();
   });
   std::vector<UserUri> users;

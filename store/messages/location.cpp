@@ -5,7 +5,6 @@
 
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
-#include "store/messages/text_message.h"
 #include "store/query.h"
 
 namespace kmx::data {
@@ -20,8 +19,8 @@ constexpr std::string_view className = "kmx::data::Location";
 constexpr Sql baseSelect =
     "select LocationId, UiId, Latitude, Longitude, Altitude, Accuracy, Name, Street, City, State,"
     " Country, PostalCode from Locations";
-const db::SqlText ofConversation =
-    Sql(" where LocationId in (select LocationId") + TextMessage::fromReferring + ")";
+constexpr Sql ofConversation =
+    " where LocationId in (select LocationId from RichMessages where ConversationId = @id)";
 
 double numberOf(const std::string& text) {
   double number;

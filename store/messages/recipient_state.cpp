@@ -226,7 +226,9 @@ std::optional<TextMessage::StateUpdate> RecipientState::summarize(MasterDb& db, 
   State::type current;
   bool isPartial;
   {
-    Query row(db, "select State, Flags & 4 != 0 from TextMessages where TextMessageId = @id");
+    Query row(db,
+              "select State, Flags & 4 != 0 from TextMessages where TextMessageId = @id"
+              " and ConversationId in (select ConversationId from Conversations)");
     if (!row.bind("@id", messageId).next()) {
       YUL_LOG(4) << className << ": Can't summarize when msgId=" << messageId << " doesn't exist";
       return std::nullopt;

@@ -6,7 +6,6 @@
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "store/messages/sticker_pack.h"
-#include "store/messages/text_message.h"
 #include "store/query.h"
 
 namespace kmx::data {
@@ -84,8 +83,9 @@ bool Sticker::loadByExternalIds(MasterDb& db, const std::string& externalPackId,
 bool Sticker::stickerIdsOfConversation(MasterDb& db, std::int64_t conversationId,
                                        std::vector<std::int64_t>& ids) {
   return succeeds([&] {
-    Query rows(db, Sql("select StickerId") + TextMessage::fromReferring +
-                       " and Type = 19 and StickerId is not null");
+    Query rows(db,
+               "select StickerId from RichMessages where ConversationId = @id"
+               " and Type = 19 and StickerId is not null");
     rows.bind("@id", conversationId);
     while (rows.next()) rows >> ids.emplace_back();
   });

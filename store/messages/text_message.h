@@ -52,14 +52,6 @@ class TextMessage {
     bool forceOutbound = false;  // although another user is the sender
   };
 
-  // The messages of conversation @id that are more than a text. An index has them, so that the
-  // others needn't be read: append to "select …" or "delete".
-  static constexpr db::Sql fromReferring =
-      " from TextMessages where ConversationId = @id and"
-      " coalesce(FileTransferId, PictureTransferId, ConfInviteRequestId, LocationId, CallEventId, "
-      "ChannelInvitationId, TextMessageContextId, StickerId, SharedAdId, UserKeyExchangeId, "
-      "EphemeralMetaDataId, ExpiryTimestamp) is not null";
-
   class StateUpdate;
   struct RecallUpdate;
   struct UpdateForeignId;

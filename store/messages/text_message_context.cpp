@@ -3,14 +3,12 @@
 #include "channels/store/shared_post_image.h"
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
-#include "store/messages/text_message.h"
 #include "store/query.h"
 
 namespace kmx::data {
 
 using db::Insert;
 using db::Query;
-using db::Sql;
 
 namespace {
 
@@ -95,10 +93,10 @@ bool TextMessageContext::remove(MasterDb& db, std::int64_t id) {
 }
 
 void TextMessageContext::removeForConversation(MasterDb& db, std::int64_t conversationId) {
-  Query(db, Sql("delete from TextMessageContext where TextMessageContextId in"
-                " (select TextMessageContextId") +
-                TextMessage::fromReferring + ")")
-      .bind("@id", conversationId)
+  Query(db,
+        "delete from TextMessageContext where TextMessageContextId in (select TextMessageContextId"
+        " from RichMessages where ConversationId = @convId and TextMessageContextId is not null)")
+      .bind("@convId", conversationId)
       .run();
   SharedChannelPostImage::removeUnreferenced(db);
 }

@@ -195,7 +195,9 @@ std::uint64_t TextMessage::newMessageCount(MasterDb& db) {
 }
 
 TextMessage::State::type TextMessage::loadState(MasterDb& db, std::int64_t id) {
-  Query row(db, "select State from TextMessages where TextMessageId = @id");
+  Query row(db,
+            "select State from TextMessages where TextMessageId = @id"
+            " and ConversationId in (select ConversationId from Conversations)");
   if (!row.bind("@id", id).next()) throw not_found("no such text message");
   State::type state;
   row >> state;

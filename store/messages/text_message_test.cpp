@@ -695,9 +695,20 @@ TEST_F(Growth, ALongChatIsGoneAtOnceAndItsTextsGoBitByBit) {
   std::vector<Conversation::BackupEntry> entries;
   EXPECT_TRUE(Conversation::loadForBackup(db, entries));
   EXPECT_THAT(entries, IsEmpty());
-  EXPECT_THROW(TextMessage::loadById(db, 1), not_found);
+  const auto left = std::stoll(db.value("select min(TextMessageId) from TextMessages"));
+  EXPECT_THROW(TextMessage::loadById(db, left), not_found);
+  EXPECT_THROW(TextMessage::loadState(db, left), not_found);
+  db.run("update RecipientStates set State = 4");
+  EXPECT_FALSE(RecipientState::summarize(db, stats, left));
   searchMessage(db, "message", 10, [](auto&&...) { ADD_FAILURE(); });
   EXPECT_EQ(count("CallEvents") + count("ConfInviteRequests"), "00");
+
+  // Not even who still has the chat in hand.
+  EXPECT_THROW(add(1), db_error);
+  EXPECT_THROW(chat->setSubject("s", false), db_error);
+  EXPECT_THROW(chat->addParticipant(User(db, 1)), db_error);
+  Conversation::PrivateUpdate update{.id = 1, .externalId = "x"};
+  EXPECT_FALSE(Conversation::updatePrivate(db, update));
 
   // What comes meanwhile stays.
   *chat = Conversation::createOwnConference(db, ConversationUri("c"));

@@ -11,7 +11,6 @@
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
 #include "store/messages/conversation.h"
-#include "store/messages/text_message.h"
 #include "store/query.h"
 
 namespace kmx::data {
@@ -330,8 +329,8 @@ void UserKeyExchange::removeAll(MasterDb& db, std::vector<Removed>& removed) {
 void UserKeyExchange::removeForConversation(MasterDb& db, const Conversation& conversation,
                                             std::vector<Removed>& removed) {
   removeWhere(db, "all records for " + textOf(conversation),
-              Sql(" where UserKeyExchangeId in (select UserKeyExchangeId") +
-                  TextMessage::fromReferring + ")",
+              Sql(" where UserKeyExchangeId in (select UserKeyExchangeId from RichMessages"
+                  " where ConversationId = @id and UserKeyExchangeId is not null)"),
               conversation.id, removed);
 }
 
