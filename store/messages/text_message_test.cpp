@@ -680,6 +680,7 @@ TEST_F(Growth, ALongChatIsGoneAtOnceAndItsTextsGoBitByBit) {
   EXPECT_LE(effort(9900), few + few / 10);
 
   const auto scans = db.scans();
+  const auto sender = member(1);
   calls = 0;
   users.clear();
   remove();
@@ -704,7 +705,7 @@ TEST_F(Growth, ALongChatIsGoneAtOnceAndItsTextsGoBitByBit) {
   EXPECT_EQ(count("CallEvents") + count("ConfInviteRequests"), "00");
 
   // Not even who still has the chat in hand.
-  EXPECT_THROW(add(1), db_error);
+  EXPECT_THROW(TextMessage(db, *chat, sender, Type::Ping, {.externalId = 1}), not_found);
   EXPECT_THROW(chat->setSubject("s", false), db_error);
   EXPECT_THROW(chat->addParticipant(User(db, 1)), db_error);
   Conversation::PrivateUpdate update{.id = 1, .externalId = "x"};
