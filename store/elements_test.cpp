@@ -79,6 +79,11 @@ TEST(Elements, HaveAllTheirMembers) {
     return element(T(request, JsonReader(json)));
   };
   const JsonReader newest(R"({"newest":5})");
+  EmittableUser channelOwner(UserUri(1));
+  channelOwner.isProtectionSupported = true;
+  channelOwner.channel.emplace(12);
+  channelOwner.org = {"org", "Ann", "Ames", "a@org", "Sales", "Head", true};
+  channelOwner.apps = {{AppUri(4), "App"}};
   std::vector<FeedLike> likes;
   ASSERT_TRUE(FeedLike::loadMatching({.db = db, .criteria = &newest}, likes));
 
@@ -95,6 +100,12 @@ TEST(Elements, HaveAllTheirMembers) {
            "nowPlayingMessage":"song","currentStatus":"Busy","showBusy":true,
            "showLocationTimezone":true,"location":"DE","timezone":"CET","isProtected":true,
            "systemNotifications":false,"lastConnectedTime":"99"})"},
+      {"user, of an organisation", element(channelOwner),
+       R"({"uri":"kmxpim://user/id/1","isProtectionSupported":true,
+           "channelUri":"kmxpim://channel/id/12",
+           "org":{"orgId":"org","firstName":"Ann","lastName":"Ames","email":"a@org",
+                  "department":"Sales","title":"Head","readOnly":true},
+           "apps":[{"uri":"kmxpim://app/pcid/4","appName":"App"}]})"},
       {"pinToUser", only(PinToUser::loadAll),
        R"({"pin":"2a000001","userUri":"kmxpim://user/id/1"})"},
       {"contact", named(std::type_identity<ContactUri>(), R"({"id":"2"})"),

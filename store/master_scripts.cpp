@@ -342,6 +342,7 @@ create index TextMessages_IX2 on TextMessages (SharedAdId) where SharedAdId is n
 -- Received and unread.
 create index TextMessages_IX3 on TextMessages (ConversationId, Ordinal)
   where Flags & 1 and State != 5;
+create index TextMessages_IX5 on TextMessages (ConversationId, Type) where Type != 0;
 create index TextMessages_IX4 on TextMessages (ConversationId) where Type = 19 or
   coalesce(FileTransferId, PictureTransferId, ConfInviteRequestId, LocationId, CallEventId,
   ChannelInvitationId, TextMessageContextId, StickerId, SharedAdId, UserKeyExchangeId,

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "host/uri.h"
+#include "runtime/db/sqlite3.h"
 #include "store/messages/conversation.h"
 #include "store/query.h"
 
@@ -27,6 +28,7 @@ void search(MasterDb& db, const db::SqlText& sql, const std::string& text, std::
   };
   std::vector<Result> results;
   {
+    const yul::db::LargeCache cache;
     Query rows(db, sql);
     rows.bind("@pattern", "%" + yul::db::escapeLike(text) + "%").bind("@limit", limit);
     while (rows.next()) {
@@ -79,6 +81,7 @@ void searchMessage(MasterDb& db, const std::string& text, std::uint32_t limit,
   };
   std::multimap<std::int64_t, Match, std::greater<>> matches;  // by time
   {
+    const yul::db::LargeCache cache;
     const auto pattern = "%" + yul::db::escapeLike(text) + "%";
     Query chats(db,
                 "select ConversationId, UriId, MessageTimestamp from Conversations"

@@ -103,8 +103,7 @@ TextMessage TextMessage::loadOutboundByExternalId(
     const std::optional<std::string>& conversationExternalId) {
   constexpr Sql isOutbound = " where TM.ExternalId = @msgExternalId and not (TM.Flags & 1)";
   constexpr Sql withUser =
-      " and exists (select 1 from Participants P2"
-      " where P2.UserId = @userId and P2.ConversationId = C.ConversationId)";
+      " and TM.ConversationId in (select ConversationId from Participants where UserId = @userId)";
   constexpr Sql inConversation = " and C.ExternalId = @convExternalId";
   const auto conversation = conversationExternalId.value_or("<none>");
   const auto notFound =
@@ -143,7 +142,9 @@ TextMessage TextMessage::loadInboundByExternalId(MasterDb& db, std::int32_t exte
                                                  const std::string& conversationExternalId,
                                                  const User& sender) {
   constexpr Sql isFromSender =
-      " where TM.ExternalId = @msgExternalId and TM.Flags & 1 and P.UserId = @senderId";
+      " where TM.ExternalId = @msgExternalId and TM.Flags & 1 and P.UserId = @senderId"
+      " and TM.ConversationId in"
+      " (select ConversationId from Participants where UserId = @senderId)";
   YUL_LOG(6) << className << ": Looking up inbound message externalId=" << externalId
              << " in conv externalId=" << conversationExternalId << " sent by " << sender;
   {

@@ -2,6 +2,7 @@
 
 #include <sstream>
 
+#include "runtime/db/sqlite3.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "store/messages/text_message.h"
@@ -43,6 +44,7 @@ bool TextMessage::loadAll(const ListRequest& request, std::vector<TextMessage>& 
   }
   YUL_LOG(6) << className << "::loadAll(): Loading all messages for uri id=" << uri.value();
   return succeeds([&] {
+    const yul::db::LargeCache cache;
     Query rows(request.db, baseSelect + " where C.UriId = @uriId order by TM.TextMessageId");
     prv_load(rows.bind("@uriId", uri.value()), messages);
   });
@@ -52,8 +54,12 @@ bool TextMessage::loadMatching(const ListRequest& request, std::vector<TextMessa
   const auto uriId = request.criteria->get("conv").asString();
   const auto type = request.criteria->getOptional<Type::type>("type");
   return succeeds([&] {
-    Query rows(request.db, baseSelect +
-                               " where C.UriId = @uriId and (@type is null or TM.Type = @type)"
+    const yul::db::LargeCache cache;
+    // Those that aren't texts have an index.
+    Query rows(request.db, baseSelect + " where C.UriId = @uriId" +
+                               (type.value_or(Type::Text) == Type::Text
+                                    ? Sql(" and (@type is null or TM.Type = @type)")
+                                    : Sql(" and TM.Type = @type and TM.Type != 0")) +
                                " order by TM.TextMessageId");
     prv_load(rows.bind("@uriId", uriId).bind("@type", type), messages);
   });
@@ -109,7 +115,7 @@ bool TextMessage::loadByContextType(MasterDb& db, std::int64_t conversationId, b
     Query rows(db, baseSelect +
                        " join TextMessageContext TMC"
                        " on TMC.TextMessageContextId = TM.TextMessageContextId"
-                       " where TM.ConversationId = @conversationId"
+                       " where TM.ConversationId = @conversationId and TM.Type != 0"
                        " and TM.Flags & 1 = @inbound and TMC.Type = @type"
                        " order by TM.TextMessageId");
     rows.bind("@conversationId", conversationId).bind("@inbound", inbound).bind("@type", type);
@@ -130,7 +136,7 @@ bool TextMessage::loadNewestByContextType(MasterDb& db, const ConversationUri& u
                        " on TMC.TextMessageContextId = ITM.TextMessageContextId"
                        " join Participants IP on IP.ParticipantId = ITM.ParticipantId"
                        " join Conversations IC on IC.ConversationId = ITM.ConversationId"
-                       " where IC.UriId = @convUriId and TMC.Type = @contextType"
+                       " where IC.UriId = @convUriId and ITM.Type != 0 and TMC.Type = @contextType"
                        " and IP.State = @state group by ITM.ParticipantId)"
                        " order by TM.TextMessageId");
     rows.bind("@convUriId", uri.value())
@@ -205,13 +211,16 @@ TextMessage::State::type TextMessage::loadState(MasterDb& db, std::int64_t id) {
 }
 
 std::uint64_t TextMessage::maxInboundOrdinal(MasterDb& db, const ConversationUri& uri) {
-  Query row(db,
-            "select Ordinal from TextMessages where ConversationId ="
-            " (select ConversationId from Conversations where UriId = @uriId) and Flags & 1"
-            " order by Ordinal desc limit 1");
-  std::uint64_t ordinal = 0;
-  if (row.bind("@uriId", uri.value()).next()) row >> ordinal;
-  return ordinal;
+  // By sender: thousands of the user's own messages may follow the last one.
+  return Query(db,
+               "select max((select Ordinal from TextMessages TM"
+               " where TM.ParticipantId = P.ParticipantId and TM.Flags & 1"
+               " order by Ordinal desc limit 1)) from Participants P where P.UserId != 0"
+               " and P.ConversationId ="
+               " (select ConversationId from Conversations where UriId = @uriId)")
+      .bind("@uriId", uri.value())
+      .value<std::optional<std::uint64_t>>()
+      .value_or(0);
 }
 
 }  // namespace kmx::data

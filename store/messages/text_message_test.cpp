@@ -182,7 +182,7 @@ TEST_F(Messages, KeepTheirFieldsWithinBounds) {
 
 // Each way that a recipient's state may go, by the value it has and the one it shall get.
 TEST_F(Messages, RecipientsGoTheirWay) {
-  constexpr bool may[8][8] = {
+  constexpr bool may[9][8] = {
       // Pending, Failed, Sending, Sent, Delivered, Read, PendingAddress, PendingKeyExchange
       {0, 1, 1, 0, 0, 0, 0, 0},  // Pending
       {0, 0, 1, 0, 0, 0, 0, 0},  // Failed
@@ -192,10 +192,11 @@ TEST_F(Messages, RecipientsGoTheirWay) {
       {0, 0, 0, 0, 0, 0, 0, 0},  // Read
       {0, 1, 1, 0, 0, 0, 0, 0},  // PendingAddress
       {0, 1, 1, 0, 0, 0, 0, 0},  // PendingKeyExchange
+      {1, 1, 1, 1, 1, 1, 1, 1},  // what no version knows
   };
   const auto message = add(0);
   const auto ann = member(1);
-  for (int from = 0; from < 8; ++from) {
+  for (int from = 0; from < 9; ++from) {
     for (int to = 0; to < 8; ++to) {
       db.run("update RecipientStates set Timestamp = 1, PacketId = 9, State = " +
              std::to_string(from));
@@ -547,14 +548,15 @@ TEST_F(Messages, AreResentWhileSomebodyWaits) {
 // What the user and his peers do with a chat, in instructions of the database's machine.
 class Growth : public Messages {
  protected:
-  // As many messages in the chat, from everybody in turn, all read.
+  // As many messages in the chat, all read: 50 from everybody in turn, then the user's own.
   void fill(int messages) {
     db.run("with recursive N (i) as (select 1 union all select i + 1 from N where i < " +
            std::to_string(messages) +
            ") insert into TextMessages (Ordinal, ConversationId, ParticipantId, Type, State, "
            "Timestamp,"
            " Content, ExternalId, Flags) select i, 1, (select ParticipantId from Participants"
-           " where UserId = i % 4), 0, 5, i, 'words of message ' || i, -i, i % 4 != 0 from N;"
+           " where UserId = i % 4 * (i <= 50)), 0, 5, i, 'words of message ' || i, -i,"
+           " i % 4 != 0 and i <= 50 from N;"
            "insert into RecipientStates select T.TextMessageId, P.ParticipantId, 5, 0, 0"
            " from TextMessages T join Participants P on P.UserId != 0 where not (T.Flags & 1);"
            "update Conversations set (MessageCount, MessageOrdinal, MessageTimestamp) ="
@@ -640,6 +642,23 @@ TEST_F(Growth, DependsOnWhatIsShown) {
          EXPECT_FALSE(TextMessage::isPictureTransferReferenced(db, 1));
        }},
       {"resend", [&] { EXPECT_TRUE(TextMessage::loadForResend(db, State::Pending, messages)); }},
+      {"recall",
+       [&] {
+         auto message = TextMessage::loadById(db, sent);
+         EXPECT_TRUE(message.updateRecallState(db, TextMessage::RecallState::Recalled));
+         EXPECT_TRUE(message.deleteContents(db));
+         message.markDeleted(db);
+       }},
+      {"expire", [&] { TextMessage::loadById(db, sent + 1).markExpired(db); }},
+      {"list one type",
+       [&] {
+         const JsonReader expired(R"({"conv":"c","type":"Expired"})");
+         messages.clear();
+         EXPECT_TRUE(TextMessage::loadMatching({.db = db, .criteria = &expired}, messages));
+         EXPECT_EQ(messages.size(), 1u);
+         EXPECT_TRUE(TextMessage::loadNewestByContextType(
+             db, chat->uri, TextMessage::ContextType::RealtimeLocation, messages));
+       }},
   };
   expectSameEffort(uses);
   EXPECT_EQ(db.scans(), scans);
