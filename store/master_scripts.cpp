@@ -391,8 +391,8 @@ create table FileTransfers (
   Incoming integer not null, State integer not null, AbortReason integer, Path text,
   ContentType text not null, Description text not null, SuggestedFilename text,
   TotalSize integer, BytesTransferred integer not null default 0, CloudUrl text, MetaData text);
-create index FileTransfers_FK1 on FileTransfers (ParticipantId);
-create index FileTransfers_FK2 on FileTransfers (ContactId);
+create index FileTransfers_FK1 on FileTransfers (ParticipantId) where ParticipantId is not null;
+create index FileTransfers_FK2 on FileTransfers (ContactId) where ContactId is not null;
 create index FileTransfers_IX1 on FileTransfers (GroupId) where GroupId is not null;
 create index FileTransfers_IX2 on FileTransfers (UserId);
 create index FileTransfers_IX3 on FileTransfers (ConversationId);
@@ -410,8 +410,9 @@ create table PictureTransfers (
 create unique index PictureTransfers_AK1
   on PictureTransfers (LargeUriOutKey) where LargeUriOutKey is not null;
 create index PictureTransfers_FK1 on PictureTransfers (SmallFileTransferId);
-create index PictureTransfers_FK2 on PictureTransfers (LargeFileTransferId);
-create index PictureTransfers_IX1 on PictureTransfers (GroupId);
+create index PictureTransfers_FK2
+  on PictureTransfers (LargeFileTransferId) where LargeFileTransferId is not null;
+create index PictureTransfers_IX1 on PictureTransfers (GroupId) where GroupId is not null;
 
 create table CallEvents (
   CallEventId integer primary key autoincrement, EventType integer not null,

@@ -14,6 +14,11 @@ using testing::ElementsAre;
 using testing_support::column;
 using testing_support::run;
 
+// What arrives at run time can't become a statement.
+static_assert(!std::is_constructible_v<Query, StatementCache&, std::string>);
+static_assert(!std::is_constructible_v<SqlText, std::string>);
+static_assert(!std::is_constructible_v<Sql, std::string_view>);
+
 class QueryTest : public testing::Test {
  protected:
   Database database{testing_support::sqlite(), ":memory:", Database::Settings()};

@@ -164,7 +164,10 @@ bool FileTransfer::loadMatching(const ListRequest& request, std::vector<FileTran
   return succeeds(className, ": Error retrieving file transfers: ", [&] {
     SqlText sql = baseSelect + isNoPicture;
     if (groupId) sql += " and F.GroupId = @groupId";
-    if (uri) sql += " and C.UriId = @uriId";
+    if (uri) {
+      sql +=
+          " and F.ConversationId = (select ConversationId from Conversations where UriId = @uriId)";
+    }
     Query rows(request.db, sql);
     if (groupId) rows.bind("@groupId", *groupId);
     if (uri) rows.bind("@uriId", uri->value());

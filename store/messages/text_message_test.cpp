@@ -9,6 +9,7 @@
 #include "store/messages/conversation.h"
 #include "store/messages/conversation_search.h"
 #include "store/messages/location.h"
+#include "store/messages/picture_transfer.h"
 #include "store/messages/recipient_state.h"
 #include "store/messages/small_records.h"
 #include "store/messages/text_message_context.h"
@@ -548,7 +549,8 @@ TEST_F(Messages, AreResentWhileSomebodyWaits) {
 // What the user and his peers do with a chat, in instructions of the database's machine.
 class Growth : public Messages {
  protected:
-  // As many messages in the chat, all read: 50 from everybody in turn, then the user's own.
+  // As many messages in the chat, all read: 50 from everybody in turn, then the user's own. As many
+  // pictures in other chats.
   void fill(int messages) {
     db.run("with recursive N (i) as (select 1 union all select i + 1 from N where i < " +
            std::to_string(messages) +
@@ -559,6 +561,13 @@ class Growth : public Messages {
            " i % 4 != 0 and i <= 50 from N;"
            "insert into RecipientStates select T.TextMessageId, P.ParticipantId, 5, 0, 0"
            " from TextMessages T join Participants P on P.UserId != 0 where not (T.Flags & 1);"
+           "insert into FileTransfers (ConversationId, RemotePin, UserId, Incoming, State,"
+           " ContentType, Description) select 1 + TextMessageId, '', 1, 1, 3, '', ''"
+           " from TextMessages;"
+           "insert into PictureTransfers (SmallFileTransferId) select FileTransferId"
+           " from FileTransfers order by FileTransferId desc limit " +
+           std::to_string(messages) +
+           ";"
            "update Conversations set (MessageCount, MessageOrdinal, MessageTimestamp) ="
            " (select count(*), count(*), count(*) from TextMessages);");
     db->database().analyze();
@@ -650,6 +659,21 @@ TEST_F(Growth, DependsOnWhatIsShown) {
          message.markDeleted(db);
        }},
       {"expire", [&] { TextMessage::loadById(db, sent + 1).markExpired(db); }},
+      {"lose a picture",
+       [&] {
+         std::vector<std::int64_t> removed;
+         std::vector<UserUri> users;
+         PictureTransfer::removeIfCompleted(db, removed, users, "", 1'000'000);
+         FileTransfer::removeIfCompleted(db, removed, users, "", 1'000'000);
+       }},
+      {"list files",
+       [&] {
+         const JsonReader ofChat(R"({"conversationUri":"kmxpim://conversation/c"})");
+         std::vector<FileTransfer> files;
+         std::vector<PictureTransfer> pictures;
+         EXPECT_TRUE(FileTransfer::loadMatching({.db = db, .criteria = &ofChat}, files));
+         EXPECT_TRUE(PictureTransfer::loadMatching({.db = db, .criteria = &ofChat}, pictures));
+       }},
       {"list one type",
        [&] {
          const JsonReader expired(R"({"conv":"c","type":"Expired"})");

@@ -209,10 +209,11 @@ bool UserKeyExchange::loadMatching(const ListRequest& request,
     const auto uri = request.criteria->getOptional<UserUri>("userUri");
     const auto state = request.criteria->getOptional<State::type>("state");
     return succeeds(className, failure, [&] {
-      Query rows(request.db, baseSelect +
-                                 " where (@userId is null or UserId = @userId)"
-                                 " and (@state is null or State = @state)");
-      rows.bind("@userId", uri ? std::optional(uri->value()) : std::nullopt).bind("@state", state);
+      SqlText sql = baseSelect + " where (@state is null or State = @state)";
+      if (uri) sql += " and UserId = @userId";
+      Query rows(request.db, sql);
+      rows.bind("@state", state);
+      if (uri) rows.bind("@userId", uri->value());
       while (rows.next()) exchanges.emplace_back(UserKeyExchange(request.db)).prv_read(rows);
     });
   } catch (const yul::json::parser::exception& e) {
@@ -239,8 +240,8 @@ void changeAll(MasterDb& db, const char* failure, Sql ids, Sql change,
   if (succeeds(className, failure, [&] {
         yul::db::Transaction transaction(db.database(), true);
         {
-          Query rows(db, ids);
-          rows.bind("@userId", userId);
+          Query rows(db, userId ? ids + " and UserId = @userId" : SqlText(ids));
+          if (userId) rows.bind("@userId", *userId);
           while (rows.next()) rows >> changes.emplace_back(update).id;
         }
         for (const auto& each : changes) Query(db, change).bind("@id", each.id).run();
@@ -256,7 +257,7 @@ void UserKeyExchange::markFinishedObsolete(MasterDb& db, std::vector<Update>& up
                                            std::optional<std::int64_t> userId) {
   changeAll(db, ": Failed to mark Successful key exchanges as obsolete: ",
             "select UserKeyExchangeId from UserKeyExchanges where State in (4, 5, 6, 7, 8, 9)"
-            " and IsObsolete = 0 and (@userId is null or UserId = @userId)",
+            " and IsObsolete = 0",
             "update UserKeyExchanges set IsObsolete = 1 where UserKeyExchangeId = @id", userId,
             {.isObsolete = true}, updates);
 }
@@ -264,8 +265,7 @@ void UserKeyExchange::markFinishedObsolete(MasterDb& db, std::vector<Update>& up
 void UserKeyExchange::cancelAllActive(MasterDb& db, std::vector<Update>& updates,
                                       std::optional<std::int64_t> userId) {
   changeAll(db, ": Failed to cancel all active key exchanges: ",
-            "select UserKeyExchangeId from UserKeyExchanges where State in (0, 1, 2)"
-            " and (@userId is null or UserId = @userId)",
+            "select UserKeyExchangeId from UserKeyExchanges where State in (0, 1, 2)",
             "update UserKeyExchanges set State = 8 where UserKeyExchangeId = @id", userId,
             {.state = State::FailedCancelledLocal}, updates);
 }

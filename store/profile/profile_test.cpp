@@ -6,6 +6,7 @@
 
 #include "protocol/packet.h"
 #include "runtime/json/reader.h"
+#include "runtime/json/writer.h"
 #include "store/profile/event_flags.h"
 #include "store/profile/server_requests_state.h"
 #include "store/profile/settings.h"
@@ -123,6 +124,21 @@ TEST_F(ProfileTest, TellsHowFarTheSetUpIs) {
   EXPECT_EQ(profile->setupState(), SyncState::NotRequested);
   EXPECT_EQ(profile->qaidState(), QaidState::Known);  // the credentials stay
   EXPECT_TRUE(requests->vanityPin.dirty() && requests->blockedUsersList.dirty());
+
+  const auto written = [&](void (Profile::*write)(JsonWriter&) const) {
+    std::string text;
+    {
+      JsonWriter element(text);
+      ((*profile).*write)(element);
+    }
+    return text;
+  };
+  EXPECT_EQ(written(&Profile::writeSetupStateJson),
+            R"({"name":"setupState","value":{"state":"NotRequested"}})");
+  EXPECT_EQ(written(&Profile::writeQaidStateJson),
+            R"({"name":"qaidState","value":{"credentials":"Known"}})");
+  EXPECT_EQ(written(&Profile::writeChannelsStateJson),
+            R"({"name":"channelsState","value":{"state":"Disabled"}})");
 
   // No contact list ever arrives in a white-label build.
   const auto labelled = open({.pin = "2a000001", .whitelabelId = "label"});
