@@ -98,7 +98,8 @@ TEST(MasterDb, CountsWhatIsNewAfterAnyOrderOfChanges) {
     std::string id;
   };
   const Table tables[] = {
-      {"NewMessageCount", "TextMessages", "Flags & 1 and State != 5",
+      {"NewMessageCount", "TextMessages",
+       "Flags & 1 and State != 5 and ConversationId in (select ConversationId from Conversations)",
        "into TextMessages (TextMessageId, Ordinal, ConversationId, ParticipantId, Type, State,"
        " Timestamp, Content, Flags) values (%id, %id, 1, 1, 0, 4 + %n, 0, '', 1 + %m)",
        "State = 4 + %n, Flags = 1 + %m", "TextMessageId"},

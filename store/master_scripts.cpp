@@ -342,22 +342,15 @@ create index TextMessages_IX2 on TextMessages (SharedAdId) where SharedAdId is n
 -- Received and unread.
 create index TextMessages_IX3 on TextMessages (ConversationId, Ordinal)
   where Flags & 1 and State != 5;
-create index TextMessages_IX5 on TextMessages (ConversationId, Type) where Type != 0;
-create index TextMessages_IX4 on TextMessages (ConversationId) where Type = 19 or
-  coalesce(FileTransferId, PictureTransferId, ConfInviteRequestId, LocationId, CallEventId,
-  ChannelInvitationId, TextMessageContextId, StickerId, SharedAdId, UserKeyExchangeId,
-  EphemeralMetaDataId, ExpiryTimestamp) is not null;
--- Messages that are more than a text, by that index. A sticker may still wait for its record.
-create view RichMessages as select * from TextMessages where Type = 19 or
-  coalesce(FileTransferId, PictureTransferId, ConfInviteRequestId, LocationId, CallEventId,
-  ChannelInvitationId, TextMessageContextId, StickerId, SharedAdId, UserKeyExchangeId,
-  EphemeralMetaDataId, ExpiryTimestamp) is not null;
--- What is counted, waited for or needed by other records goes at once.
+-- More than a text.
+create index TextMessages_IX4 on TextMessages (ConversationId, Type)
+  where Type != 0 or EphemeralMetaDataId is not null;
+-- What other records refer to goes at once. Plain texts stay, and no longer count as unread.
 create trigger RemoveMessages before delete on Conversations begin
-  delete from TextMessages
-    where ConversationId = old.ConversationId and Flags & 1 and State != 5;
-  delete from TextMessages where TextMessageId in
-    (select TextMessageId from RichMessages where ConversationId = old.ConversationId);
+  delete from TextMessages where ConversationId = old.ConversationId
+    and (Type != 0 or EphemeralMetaDataId is not null);
+  update ProfileEventFlags set NewMessageCount = max(NewMessageCount - (select count(*)
+    from TextMessages where ConversationId = old.ConversationId and Flags & 1 and State != 5), 0);
 end;
 
 create table RecipientStates (
@@ -675,6 +668,7 @@ create trigger UpdateNewMessageCount_on_insert after insert on TextMessages
 begin update ProfileEventFlags set NewMessageCount = NewMessageCount + 1; end;
 create trigger UpdateNewMessageCount_on_delete after delete on TextMessages
   when (old.Flags & 1) = 1 and old.State != 5
+    and exists (select 1 from Conversations where ConversationId = old.ConversationId)
 begin update ProfileEventFlags set NewMessageCount = max(NewMessageCount - 1, 0); end;
 create trigger UpdateNewMessageCount_increment_on_update after update on TextMessages
   when (new.Flags & 1) = 1 and new.State != 5 and not ((old.Flags & 1) = 1 and old.State != 5)

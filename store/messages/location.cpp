@@ -20,7 +20,8 @@ constexpr Sql baseSelect =
     "select LocationId, UiId, Latitude, Longitude, Altitude, Accuracy, Name, Street, City, State,"
     " Country, PostalCode from Locations";
 constexpr Sql ofConversation =
-    " where LocationId in (select LocationId from RichMessages where ConversationId = @id)";
+    " where LocationId in (select LocationId from TextMessages where ConversationId = @id"
+    " and Type != 0)";
 
 double numberOf(const std::string& text) {
   double number;

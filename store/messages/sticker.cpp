@@ -84,8 +84,8 @@ bool Sticker::stickerIdsOfConversation(MasterDb& db, std::int64_t conversationId
                                        std::vector<std::int64_t>& ids) {
   return succeeds([&] {
     Query rows(db,
-               "select StickerId from RichMessages where ConversationId = @id"
-               " and Type = 19 and StickerId is not null");
+               "select StickerId from TextMessages where ConversationId = @id"
+               " and Type = 19 and Type != 0 and StickerId is not null");
     rows.bind("@id", conversationId);
     while (rows.next()) rows >> ids.emplace_back();
   });

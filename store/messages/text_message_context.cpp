@@ -95,7 +95,7 @@ bool TextMessageContext::remove(MasterDb& db, std::int64_t id) {
 void TextMessageContext::removeForConversation(MasterDb& db, std::int64_t conversationId) {
   Query(db,
         "delete from TextMessageContext where TextMessageContextId in (select TextMessageContextId"
-        " from RichMessages where ConversationId = @convId and TextMessageContextId is not null)")
+        " from TextMessages where ConversationId = @convId and Type != 0)")
       .bind("@convId", conversationId)
       .run();
   SharedChannelPostImage::removeUnreferenced(db);

@@ -30,7 +30,7 @@ class Attached : public testing::Test {
     db.run(
         "insert into TextMessages (Ordinal, ConversationId, ParticipantId, Type, State,"
         " Timestamp, Content, Flags, " +
-        std::string(column) + ") select count(*), " + place + ", " + place + ", 0, 0, 0, '', 0, " +
+        std::string(column) + ") select count(*), " + place + ", " + place + ", 13, 0, 0, '', 0, " +
         std::to_string(id) + " from TextMessages");
   }
 

@@ -189,7 +189,9 @@ bool TextMessage::isPictureTransferReferenced(MasterDb& db, std::int64_t id) {
 std::optional<TextMessage::Expiry> TextMessage::nextExpiring(MasterDb& db) {
   Query row(db,
             "select TextMessageId, ExpiryTimestamp from TextMessages"
-            " where ExpiryTimestamp is not null order by ExpiryTimestamp limit 1");
+            " where ExpiryTimestamp is not null"
+            " and ConversationId in (select ConversationId from Conversations)"
+            " order by ExpiryTimestamp limit 1");
   if (!row.next()) return std::nullopt;
   Expiry expiry;
   row >> expiry.messageId >> expiry.time;

@@ -715,6 +715,7 @@ TEST_F(Growth, ALongChatIsGoneAtOnceAndItsTextsGoBitByBit) {
                           true, false, "", std::nullopt, 5);
     TextMessage(db, *chat, member(1), Type::CallEvent, {.content = "", .foreignId = event.id});
     ConfInviteRequest::create(db, member(2), User(db, 3));
+    db.run("update TextMessages set ExpiryTimestamp = 1, State = 4 where Flags & 1");  // unread
     const yul::db::Transaction undone(db->database());
     return steps(remove);
   };
@@ -734,6 +735,7 @@ TEST_F(Growth, ALongChatIsGoneAtOnceAndItsTextsGoBitByBit) {
 
   // Nobody finds what is left.
   EXPECT_EQ(TextMessage::newMessageCount(db), 0u);
+  EXPECT_FALSE(TextMessage::nextExpiring(db));
   EXPECT_FALSE(Conversation::exists(db));
   EXPECT_THROW(Conversation::loadById(db, 1, true), not_found);
   std::vector<Conversation::BackupEntry> entries;

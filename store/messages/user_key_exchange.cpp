@@ -329,8 +329,8 @@ void UserKeyExchange::removeAll(MasterDb& db, std::vector<Removed>& removed) {
 void UserKeyExchange::removeForConversation(MasterDb& db, const Conversation& conversation,
                                             std::vector<Removed>& removed) {
   removeWhere(db, "all records for " + textOf(conversation),
-              Sql(" where UserKeyExchangeId in (select UserKeyExchangeId from RichMessages"
-                  " where ConversationId = @id and UserKeyExchangeId is not null)"),
+              Sql(" where UserKeyExchangeId in (select UserKeyExchangeId from TextMessages"
+                  " where ConversationId = @id and Type != 0)"),
               conversation.id, removed);
 }
 
