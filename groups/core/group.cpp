@@ -48,8 +48,7 @@ Group::Group(database::AccessInterface& db, std::uint32_t id, std::string unique
       uniqueName_(std::move(uniqueName)),
       displayName_(std::move(displayName)),
       description_(std::move(description)),
-      availability_(availability),
-      logName_(db.getHashedName(displayName_, false)) {}
+      availability_(availability) {}
 
 Group::Group(database::AccessInterface& db, yul::db::StatementCache& statements,
              std::string uniqueName, std::string displayName, std::string description,
@@ -70,7 +69,8 @@ std::uint32_t Group::getGroupIdFromUri(const std::string& text) {
 }
 
 std::ostream& operator<<(std::ostream& out, const Group& group) {
-  return out << "Group(groupId=" << group.id_ << " name=" << group.logName_ << ')';
+  return out << "Group(groupId=" << group.id_
+             << " name=" << group.db_->getHashedName(group.displayName_, false) << ')';
 }
 
 }  // namespace kgx::data

@@ -40,6 +40,7 @@ class Group {
   static std::string makeUri(std::uint32_t groupId);
   static std::uint32_t getGroupIdFromUri(const std::string& uri);  // 0 for what names no group
 
+  // With a hash in place of the display name.
   friend std::ostream& operator<<(std::ostream& out, const Group& group);
 
  private:
@@ -47,7 +48,6 @@ class Group {
   std::uint32_t id_;
   std::string uniqueName_, displayName_, description_;
   std::int64_t availability_;
-  std::string logName_;  // stands for the display name
 };
 
 }  // namespace kgx::data
