@@ -4,6 +4,7 @@
 #include "groups/storage/connection.h"
 #include "groups/storage/text.h"
 #include "groups/sync/message_context.h"
+#include "runtime/db/transaction.h"
 
 namespace kgx::database {
 
@@ -100,23 +101,27 @@ void GeneralDatabase::readSettings() {
 }
 
 void GeneralDatabase::storeProfileSettings(const core::Profile& profile) {
-  prv_setSetting(RegistrationId, std::to_string(profile.registrationId));
-  prv_setSetting(UserName, profile.displayName);
-  prv_setSetting(PersonalMessage, profile.personalMessage);
-  prv_setSetting(AvatarHash, profile.avatarHash);
-  prv_setSetting(AvatarLocation, profile.avatarLocation);
-  prv_setSetting(SetupState, profile.setupState);
-  prv_setSetting(Blocked, profile.blocked ? "true" : "false");
-  prv_setSetting(OwnPin, profile.pin.text());
-  if (profile.protectedMessageExpiry) {
-    prv_setSetting(ProtectedMessageExpiry, std::to_string(*profile.protectedMessageExpiry));
-  } else {
-    succeeds(Failure(3, "::deleteSetting: "), [&] {
-      Query(db_, "delete from Settings where Key = @key")
-          .bind("@key", ProtectedMessageExpiry)
-          .run();
-    });
-  }
+  succeeds(Failure(2, "::storeProfileSettings: "), [&] {
+    yul::db::Transaction transaction(db_.database(), true);
+    prv_setSetting(RegistrationId, std::to_string(profile.registrationId));
+    prv_setSetting(UserName, profile.displayName);
+    prv_setSetting(PersonalMessage, profile.personalMessage);
+    prv_setSetting(AvatarHash, profile.avatarHash);
+    prv_setSetting(AvatarLocation, profile.avatarLocation);
+    prv_setSetting(SetupState, profile.setupState);
+    prv_setSetting(Blocked, profile.blocked ? "true" : "false");
+    prv_setSetting(OwnPin, profile.pin.text());
+    if (profile.protectedMessageExpiry) {
+      prv_setSetting(ProtectedMessageExpiry, std::to_string(*profile.protectedMessageExpiry));
+    } else {
+      succeeds(Failure(3, "::deleteSetting: "), [&] {
+        Query(db_, "delete from Settings where Key = @key")
+            .bind("@key", ProtectedMessageExpiry)
+            .run();
+      });
+    }
+    transaction.commit();
+  });
 }
 
 void GeneralDatabase::prv_setSetting(int key, const std::string& value) {
