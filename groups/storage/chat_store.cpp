@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "groups/storage/connection.h"
-#include "groups/storage/lazy_transaction.h"
 #include "groups/storage/text.h"
 
 namespace kgx::database {
@@ -44,15 +43,6 @@ void readChats(Query& rows, ChatStore::Chats& chats) {
   }
 }
 
-void setOrderId(yul::db::StatementCache& db, std::uint32_t convId, const std::string& key,
-                std::uint64_t orderId) {
-  Query(db, "update Chats set OrderId = @orderId where Key = @key and ConversationId = @convId")
-      .bind("@orderId", orderId)
-      .bind("@key", key)
-      .bind("@convId", convId)
-      .run();
-}
-
 struct Place {
   std::string key;
   std::uint64_t orderId;
@@ -65,6 +55,19 @@ std::vector<Place> readPlaces(Query& rows) {
     rows >> place.key >> place.orderId;
   }
   return places;
+}
+
+void writePlaces(Connection& db, std::uint32_t convId, const std::vector<Place>& places) {
+  if (places.empty()) return;
+  yul::db::Transaction transaction(db.database(), true);
+  for (const auto& place : places) {
+    Query(db, "update Chats set OrderId = @orderId where Key = @key and ConversationId = @convId")
+        .bind("@orderId", place.orderId)
+        .bind("@key", place.key)
+        .bind("@convId", convId)
+        .run();
+  }
+  transaction.commit();
 }
 
 }  // namespace
@@ -283,14 +286,13 @@ std::uint64_t ChatStore::sortUnsortedChatMessages(std::uint32_t convId) {
     Query rows(db_,
                "select Key, OrderId from Chats where ConversationId = @convId and OrderId = 0 "
                "order by Time");
-    const auto places = readPlaces(rows.bind("@convId", convId));
+    auto places = readPlaces(rows.bind("@convId", convId));
     const std::uint64_t found = utils::nowMs();
     YUL_LOG(7) << logName << "::sortUnsortedChatMessages: Finding took " << found - start << "ms";
     if (places.empty()) return std::uint64_t{0};
     std::uint64_t last = getLatestChatRecordId(convId, false, false);
-    yul::db::Transaction transaction(db_.database(), true);
-    for (const auto& place : places) setOrderId(db_, convId, place.key, ++last);
-    transaction.commit();
+    for (auto& place : places) place.orderId = ++last;
+    writePlaces(db_, convId, places);
     YUL_LOG(7) << logName << "::sortUnsortedChatMessages: Updating took " << utils::nowMs() - found
                << "ms";
     return last;
@@ -306,23 +308,22 @@ bool ChatStore::resortConversation(std::uint32_t convId, std::uint64_t& firstCha
     Query rows(db_,
                "select Key, OrderId from Chats where ConversationId = @convId and Hidden = 0 "
                "order by Time");
-    const auto places = readPlaces(rows.bind("@convId", convId));
+    auto places = readPlaces(rows.bind("@convId", convId));
     const std::uint64_t found = utils::nowMs();
     YUL_LOG(7) << logName << "::resortConversation: Finding took " << found - start << "ms";
     // Behind the hidden ones; without any, from the first number on.
     std::uint64_t next = getLatestChatRecordId(convId, false, true) + 1;
     if (next == 1) next = std::max<std::uint64_t>(getLowestChatOrderId(convId), 1);
-    LazyTransaction transaction(db_.database());
-    for (const auto& place : places) {
+    std::vector<Place> moved;
+    for (auto& place : places) {
       if (place.orderId != next) {
-        transaction.begin();
-        if (!firstChanged) firstChanged = next;
         if (!place.orderId) ++placed;
-        setOrderId(db_, convId, place.key, next);
+        moved.push_back({std::move(place.key), next});
       }
       ++next;
     }
-    transaction.commit();
+    if (!moved.empty()) firstChanged = moved.front().orderId;
+    writePlaces(db_, convId, moved);
     YUL_LOG(7) << logName << "::resortConversation: Updating took " << utils::nowMs() - found
                << "ms";
   });
