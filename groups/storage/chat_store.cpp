@@ -28,10 +28,6 @@ ChatRecord readChat(Query& row) {
   return chat;
 }
 
-std::optional<ChatRecord> readFirst(Query& row) {
-  return row.next() ? std::optional(readChat(row)) : std::nullopt;
-}
-
 // All rows that hold a message; one that doesn't never stops a list.
 void readChats(Query& rows, ChatStore::Chats& chats) {
   while (rows.next()) {
@@ -122,21 +118,21 @@ bool ChatStore::writeChatRecord(const ChatRecord& chat, bool exists) {
 std::optional<ChatRecord> ChatStore::getChatRecord(std::uint32_t convId, const std::string& key) {
   return orElse(std::optional<ChatRecord>(), Failure(2, "::getChatRecord: error: "), [&] {
     Query row(db_, selectChats + " and Key = @key");
-    return readFirst(row.bind("@convId", convId).bind("@key", key));
+    return firstRow(row.bind("@convId", convId).bind("@key", key), readChat);
   });
 }
 
 std::optional<ChatRecord> ChatStore::getLatestChatRecord(std::uint32_t convId) {
   return orElse(std::optional<ChatRecord>(), Failure(3, "::getLatestChatRecord: "), [&] {
     Query row(db_, selectChats + " and Hidden = 0 order by Time desc limit 1");
-    return readFirst(row.bind("@convId", convId));
+    return firstRow(row.bind("@convId", convId), readChat);
   });
 }
 
 std::optional<ChatRecord> ChatStore::getLowestChatOrderRecord(std::uint32_t convId) {
   return orElse(std::optional<ChatRecord>(), Failure(2, "::getLowestChatOrderRecord: "), [&] {
     Query row(db_, selectChats + " and OrderId > 0 order by OrderId limit 1");
-    return readFirst(row.bind("@convId", convId));
+    return firstRow(row.bind("@convId", convId), readChat);
   });
 }
 

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <tuple>
 
 #include "groups/storage/profiler.h"
@@ -79,6 +80,12 @@ bool succeeds(const Failure<Pieces...>& failure, Body&& body) {
     body();
     return true;
   });
+}
+
+// What the reader makes of the first row, if there is one.
+template <class Reader>
+auto firstRow(yul::db::Query& row, Reader&& read) {
+  return row.next() ? std::optional(read(row)) : std::nullopt;
 }
 
 // Answers whether something worked, and logs it when not.

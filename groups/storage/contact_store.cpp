@@ -18,9 +18,7 @@ constexpr const char* logName = "KGX::database::GeneralDatabase";
 
 const yul::db::SqlText selectContacts = Sql("select ") + Contact::columns + " from KGXContacts";
 
-std::optional<Contact> readFirst(Query& row) {
-  return row.next() ? std::optional(Contact(row)) : std::nullopt;
-}
+Contact readContact(Query& row) { return Contact(row); }
 
 // Who has no PIN has an empty one.
 std::string stored(const Pin& pin) { return pin == Pin() ? "" : pin.text(); }
@@ -103,21 +101,21 @@ void ContactStore::createKGXContact(const NewContact& contact) {
 std::optional<Contact> ContactStore::getKGXContact(std::int64_t registrationId) {
   return orElse(std::optional<Contact>(), Failure(2, "::getKGXContact(regId): "), [&] {
     Query row(db_, selectContacts + " where RegistrationId = @id");
-    return readFirst(row.bind("@id", registrationId));
+    return firstRow(row.bind("@id", registrationId), readContact);
   });
 }
 
 std::optional<Contact> ContactStore::getKGXContact(const Pin& pin) {
   return orElse(std::optional<Contact>(), Failure(2, "::getKGXContact(pin): "), [&] {
     Query row(db_, selectContacts + " where Pin = @pin");
-    return readFirst(row.bind("@pin", pin));
+    return firstRow(row.bind("@pin", pin), readContact);
   });
 }
 
 std::optional<Contact> ContactStore::getKGXContactById(std::uint32_t contactId) {
   return orElse(std::optional<Contact>(), Failure(2, "::getKGXContact(contactId): "), [&] {
     Query row(db_, selectContacts + " where ContactId = @id");
-    auto contact = readFirst(row.bind("@id", contactId));
+    auto contact = firstRow(row.bind("@id", contactId), readContact);
     if (!contact) {
       YUL_LOG(4) << logName << "::getKGXContact: no contact located for contactId=" << contactId;
     }

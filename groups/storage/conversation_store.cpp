@@ -25,10 +25,6 @@ ConversationData readConversation(Query& row) {
   return data;
 }
 
-std::optional<ConversationData> readFirst(Query& row) {
-  return row.next() ? std::optional(readConversation(row)) : std::nullopt;
-}
-
 bool changed(std::int64_t rows, const char* operation, const char* id, std::uint32_t value) {
   if (!rows) YUL_LOG(2) << logName << operation << "No rows updated for " << id << value;
   return rows;
@@ -102,7 +98,7 @@ std::optional<ConversationData> ConversationStore::getConversationData(std::uint
                                                                        const std::string& name) {
   return orElse(std::optional<ConversationData>(), Failure(3, "::getConversationData: "), [&] {
     Query row(db_, selectConversations + " where GroupId = @groupId and Name = @name");
-    return readFirst(row.bind("@groupId", groupId).bind("@name", name));
+    return firstRow(row.bind("@groupId", groupId).bind("@name", name), readConversation);
   });
 }
 
@@ -117,7 +113,7 @@ void ConversationStore::readConversations(std::vector<ConversationData>& convers
     }
     for (const auto& label : labels) {
       Query row(db_, selectConversations + " where Label = @label");
-      const auto data = readFirst(row.bind("@label", label));
+      const auto data = firstRow(row.bind("@label", label), readConversation);
       if (data && (!groupId || data->groupId == groupId)) conversations.push_back(*data);
     }
   });
@@ -193,7 +189,7 @@ std::optional<ConversationData> ConversationStore::getCombinedNextExpiry() {
   return orElse(std::optional<ConversationData>(), Failure(3, "::getCombinedNextExpiry: "), [&] {
     Query row(db_,
               selectConversations + " where NextExpiry != @forever order by NextExpiry limit 1");
-    return readFirst(row.bind("@forever", forever));
+    return firstRow(row.bind("@forever", forever), readConversation);
   });
 }
 

@@ -363,7 +363,8 @@ bool GeneralDatabase::getAllIncomingMessages(std::vector<msg::MessageContext>& m
       std::uint16_t retryCount;
       std::string pin, bytes;
       rows >> id >> pin >> retryCount >> yul::db::blob(bytes);
-      messages.push_back({utils::pin::fromString(pin), utils::DataBuffer(bytes), id, retryCount});
+      messages.push_back(
+          {utils::pin::fromString(pin), utils::DataBuffer(std::move(bytes)), id, retryCount});
     }
   });
 }

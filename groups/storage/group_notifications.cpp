@@ -2,12 +2,6 @@
 
 namespace kgx::database {
 
-namespace {
-
-std::string elementsOf(const char* type) { return std::string(groupScheme) + type; }
-
-}  // namespace
-
 bool DatabaseManager::addNotification(const std::string& uri, std::uint32_t groupId,
                                       bool unseenContributor) {
   Record record(uri, "");
@@ -95,9 +89,9 @@ bool DatabaseManager::hasGroupCalendarNotifications(std::uint32_t groupId) {
 
 bool DatabaseManager::prv_hasNotificationsOf(std::uint32_t groupId, const char* operation,
                                              const char* type) {
-  return orElse(
-      false, Failure(6, operation, "Cannot get Notification for groupId=", groupId, ": "),
-      [&] { return prv_hasNotifications(groupId, KeyPattern::startingWith(elementsOf(type))); });
+  const auto elements = KeyPattern::startingWith(std::string(groupScheme) + type);
+  return orElse(false, Failure(6, operation, "Cannot get Notification for groupId=", groupId, ": "),
+                [&] { return prv_hasNotifications(groupId, elements); });
 }
 
 }  // namespace kgx::database

@@ -72,7 +72,9 @@ void DatabaseManager::prv_buildPictures(std::uint32_t groupId, const Timestamps&
 
   for (const auto time : timestamps) {
     GroupPicture picture = found[time];
-    if (picture.timestamp && callbacks_.makeGroupPicture(picture)) pictures.push_back(picture);
+    if (picture.timestamp && callbacks_.makeGroupPicture(picture)) {
+      pictures.push_back(std::move(picture));
+    }
   }
 }
 

@@ -92,10 +92,6 @@ GroupInvitation readInvitation(Query& row) {
   return i;
 }
 
-std::optional<GroupInvitation> readFirst(Query& row) {
-  return row.next() ? std::optional(readInvitation(row)) : std::nullopt;
-}
-
 // Writes all but what never changes, which is given already.
 template <class Writer>
 std::int64_t write(Writer& writer, const GroupInvitation& i) {
@@ -250,7 +246,7 @@ bool InvitationDatabase::getSentInvitationRecords(std::vector<GroupInvitationSen
 
 std::optional<GroupInvitation> InvitationDatabase::prv_getById(std::int64_t rowId) {
   Query row(db_, selectInvitations + " where InvitationRowId = @id");
-  auto invitation = readFirst(row.bind("@id", rowId));
+  auto invitation = firstRow(row.bind("@id", rowId), readInvitation);
   if (!invitation) {
     YUL_LOG(6) << logName
                << "::prv_getGroupInvitationDataById: no group invitation found with rowId="
@@ -262,7 +258,7 @@ std::optional<GroupInvitation> InvitationDatabase::prv_getById(std::int64_t rowI
 std::optional<GroupInvitation> InvitationDatabase::prv_getByPin(const Pin& inviter,
                                                                 std::uint16_t invitationId) {
   Query row(db_, selectInvitations + " where InviterPin = @pin and InvitationId = @id");
-  auto invitation = readFirst(row.bind("@pin", inviter).bind("@id", invitationId));
+  auto invitation = firstRow(row.bind("@pin", inviter).bind("@id", invitationId), readInvitation);
   if (!invitation) {
     YUL_LOG(6) << logName
                << "::prv_getGroupInvitationDataByPin: no group invitation found with inviterPin="
@@ -318,7 +314,8 @@ std::optional<GroupInvitationSent> InvitationDatabase::getVariantGroupInvitation
   return orElse(
       std::optional<GroupInvitationSent>(), Failure(2, "::getVariantGroupInvitationSent: "), [&] {
         Query row(db_, selectInvitations + " where IsForRestore = @id and Invitee = @invitee");
-        auto invitation = readFirst(row.bind("@id", originalId).bind("@invitee", inviteeUri));
+        auto invitation =
+            firstRow(row.bind("@id", originalId).bind("@invitee", inviteeUri), readInvitation);
         if (!invitation) {
           YUL_LOG(6) << logName << "::prv_getVariantGroupInvitationData: no group invitation found "
                      << "with id:" << originalId;
@@ -337,7 +334,7 @@ std::optional<GroupInvitation> InvitationDatabase::getGroupInvitationByGroupName
                 [&] {
                   Query row(db_, selectInvitations + " where GroupName = @name" +
                                      (restoreOnly ? Sql(" and IsForRestore != 0") : Sql("")));
-                  auto invitation = readFirst(row.bind("@name", uniqueName));
+                  auto invitation = firstRow(row.bind("@name", uniqueName), readInvitation);
                   YUL_LOG(7) << logName << "::getGroupInvitationByGroupName: "
                              << (invitation ? "Found GroupInvitation for group: "
                                             : "No group invitation found with group unique name: ")

@@ -24,10 +24,6 @@ GroupRestore readRestore(Query& row) {
   return restore;
 }
 
-std::optional<GroupRestore> readFirst(Query& row) {
-  return row.next() ? std::optional(readRestore(row)) : std::nullopt;
-}
-
 }  // namespace
 
 std::optional<GroupRestore> RestoreStore::createGroupRestore(const std::string& restoreStatusId,
@@ -55,7 +51,7 @@ std::optional<GroupRestore> RestoreStore::createGroupRestore(const std::string& 
 std::optional<GroupRestore> RestoreStore::getGroupRestore(const std::string& restoreStatusId) {
   return orElse(std::optional<GroupRestore>(), Failure(2, "::getGroupRestore: "), [&] {
     Query row(db_, selectRestores + " where RestoreStatusId = @id");
-    auto restore = readFirst(row.bind("@id", restoreStatusId));
+    auto restore = firstRow(row.bind("@id", restoreStatusId), readRestore);
     YUL_LOG(6) << managerName << "::getGroupRestore: " << (restore ? "Found" : "Cannot find")
                << " restoreStatusId=" << restoreStatusId;
     return restore;
@@ -67,7 +63,7 @@ std::optional<GroupRestore> RestoreStore::getGroupRestoreFromUniqueName(
   return orElse(
       std::optional<GroupRestore>(), Failure(2, "::getGroupRestoreFromUniqueName: "), [&] {
         Query row(db_, selectRestores + " where GroupUniqueName = @name");
-        auto restore = readFirst(row.bind("@name", uniqueName));
+        auto restore = firstRow(row.bind("@name", uniqueName), readRestore);
         YUL_LOG(6) << managerName
                    << "::getGroupRestoreFromUniqueName: " << (restore ? "Found" : "Cannot find")
                    << " groupUniqueName=" << uniqueName;

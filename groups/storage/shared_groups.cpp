@@ -19,7 +19,8 @@ data::Group readGroup(Query& row, AccessInterface& db) {
   std::string uniqueName, displayName, description;
   std::int64_t availability;
   row >> id >> uniqueName >> displayName >> description >> availability;
-  return {db, id, uniqueName, displayName, description, availability};
+  return data::Group(db, id, std::move(uniqueName), std::move(displayName), std::move(description),
+                     availability);
 }
 
 std::optional<data::Group> readFirst(Query& row, AccessInterface& db) {

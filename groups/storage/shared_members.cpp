@@ -182,7 +182,8 @@ std::vector<SharedDatabase::RegistrationIdInfo> SharedDatabase::getRegistrationI
       }
     }
   });
-  return read ? found : decltype(found)();
+  if (!read) found.clear();
+  return found;
 }
 
 bool SharedDatabase::getMemberKeyRecords(std::uint32_t groupId, Records& records) {

@@ -314,7 +314,7 @@ bool SharedDatabase::getRecordsInRange(std::uint32_t groupId, Table table, const
 std::optional<Record> SharedDatabase::prv_getLatestRecord(std::uint32_t groupId, Table table) {
   Query row(db_, selectRecords + " order by Time desc limit 1");
   row.bind("@groupId", groupId).bind("@tableId", prv_tableId(groupId, table));
-  return row.next() ? std::optional(Record::read(row)) : std::nullopt;
+  return firstRow(row, Record::read);
 }
 
 std::optional<Record> SharedDatabase::getLatestTaskItemRecord(std::uint32_t groupId, Table table) {

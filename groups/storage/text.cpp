@@ -5,6 +5,7 @@
 #include <ostream>
 #include <sstream>
 
+#include "protocol/bits.h"
 #include "runtime/log/log.h"
 #include "runtime/text/utf.h"
 
@@ -61,18 +62,13 @@ std::uint64_t hexToUint64(const std::string& text, std::uint64_t otherwise) {
 }
 
 std::uint64_t toUint64(std::string_view bytes) {
-  std::uint64_t value = 0;
-  if (bytes.size() != 8) return 0;
-  for (const char byte : bytes) value = value << 8 | static_cast<std::uint8_t>(byte);
-  return value;
+  const auto* pos = reinterpret_cast<const std::uint8_t*>(bytes.data());
+  return bytes.size() == 8 ? yul::bits::read<std::uint64_t>(pos, pos + 8) : 0;
 }
 
 std::string fromUint64(std::uint64_t value) {
-  std::string bytes(8, '\0');
-  for (auto byte = bytes.rbegin(); byte != bytes.rend(); ++byte, value >>= 8) {
-    *byte = static_cast<char>(value);
-  }
-  return bytes;
+  const auto bytes = yul::bits::toBytes(value, true);
+  return {bytes.data(), bytes.size()};
 }
 
 std::string joinIdAndPin(std::uint32_t id, const yul::pin::Pin& pin) {
