@@ -274,7 +274,9 @@ bool Channel::isUpdateHidden(MasterDb& db, const std::string& externalId) {
                externalId);
 }
 
-bool Channel::canStartChat(MasterDb& db, std::int64_t id) { return Channel(db, id).canStartChat(); }
+bool Channel::canStartChat(MasterDb& db, std::int64_t id) {
+  return ChannelData::isChatEnabled(db, id) && ChannelOfficeHours::isInOfficeHours(db, id);
+}
 
 bool Channel::canStartChat() const {
   if (!channelId) throw yul::db::db_error("Can't check canStartChat() without channelId");

@@ -67,7 +67,7 @@ const SqlText& loadSelect() {
   static const SqlText text = [] {
     SqlText sql =
         Sql("select D.ChannelDataId, D.ExternalId, D.ImagePath, D.PrivateChannelLimit,"
-            " D.ImageUrlIsDirty");
+            " D.ImageUrlIsDirty, D.OfficeHoursTimezone");
     forEachColumn([&](Sql column, auto, auto) { sql = std::move(sql) + ", D." + column; });
     return std::move(sql) + " from ChannelData D";
   }();
@@ -115,7 +115,8 @@ ChannelData::ChannelData(MasterDb& db, const Fields& fields) {
         throw yul::db::db_error("Failed to update office hours for channel with row id=" +
                                 std::to_string(*id));
       }
-      officeHours = ChannelOfficeHours(db, *id);
+      officeHours =
+          ChannelOfficeHours(db, *id, fields.officeHours->timezone.value_or(std::nullopt));
     }
     kmx::data::files::recreateDirectory(getDirectory(db, *id), db.config().channelsDirectoryMode);
     transaction.commit();
@@ -125,10 +126,11 @@ ChannelData::ChannelData(MasterDb& db, const Fields& fields) {
 }
 
 void ChannelData::prv_load(MasterDb& db, Query& row) {
-  row >> id >> externalId >> imagePath >> privateChannelLimit >> imageUrlIsDirty;
+  row >> id >> externalId >> imagePath >> privateChannelLimit >> imageUrlIsDirty >>
+      officeHours.timezone;
   forEachColumn([&](Sql, auto member, auto) { row >> this->*member; });
   if (imagePath) imagePath = prv_imagePath(db, *id, *imagePath);
-  officeHours = ChannelOfficeHours(db, *id);
+  officeHours = ChannelOfficeHours(db, *id, officeHours.timezone);
 }
 
 ChannelData::ChannelData(MasterDb& db, std::int64_t id) {

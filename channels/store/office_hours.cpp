@@ -56,15 +56,9 @@ ChannelOfficeHours::ChannelOfficeHours(const Fields& fields)
     : timezone(fields.timezone.value_or(std::nullopt)),
       intervals(fields.intervals.value_or(std::vector<Interval>())) {}
 
-ChannelOfficeHours::ChannelOfficeHours(MasterDb& db, std::int64_t channelDataId)
-    : channelDataId(channelDataId) {
-  const auto id = std::to_string(channelDataId);
-  {
-    Query row(db, "select OfficeHoursTimezone from ChannelData where ChannelDataId = @id");
-    if (!row.bind("@id", channelDataId).next())
-      throw not_found("No channel data with row id=" + id);
-    row >> timezone;
-  }
+ChannelOfficeHours::ChannelOfficeHours(MasterDb& db, std::int64_t channelDataId,
+                                       std::optional<std::string> timezone)
+    : channelDataId(channelDataId), timezone(std::move(timezone)) {
   Query rows(db,
              "select Enabled, IntervalBegin, IntervalEnd from ChannelOfficeHours"
              " where ChannelDataId = @id");
@@ -75,9 +69,9 @@ ChannelOfficeHours::ChannelOfficeHours(MasterDb& db, std::int64_t channelDataId)
     rows >> enabled >> begin >> end;
     const auto day = begin / secondsInDay;
     if (day != end / secondsInDay || day > 6) {
-      throw yul::db::db_error(
-          "Unable to establish day for interval with start=" + std::to_string(begin) +
-          " and end=" + std::to_string(end) + "; channel data row id=" + id);
+      throw yul::db::db_error("Unable to establish day for interval with start=" +
+                              std::to_string(begin) + " and end=" + std::to_string(end) +
+                              "; channel data row id=" + std::to_string(channelDataId));
     }
     intervals.emplace_back(day, seconds(begin % secondsInDay), seconds(end % secondsInDay),
                            enabled);

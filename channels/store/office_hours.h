@@ -28,7 +28,8 @@ struct ChannelOfficeHours {
 
   ChannelOfficeHours() = default;
   explicit ChannelOfficeHours(const Fields& fields);  // not stored
-  ChannelOfficeHours(MasterDb& db, std::int64_t channelDataId);
+  // The stored intervals. The time zone is a column of the channel's data.
+  ChannelOfficeHours(MasterDb& db, std::int64_t channelDataId, std::optional<std::string> timezone);
 
   static bool update(MasterDb& db, const Fields& fields);
 
