@@ -136,17 +136,6 @@ void ChannelData::migrateImagePaths(MasterDb& db) {
   });
 }
 
-namespace {
-void removeDirectory(const fs::path& directory, std::int64_t id) {
-  std::error_code error;
-  fs::remove_all(directory, error);
-  if (error) {
-    YUL_LOG(3) << className << ": Can't remove directory=" << directory
-               << " associated with ChannelData row id=" << id << ": " << error.message();
-  }
-}
-}  // namespace
-
 bool ChannelData::remove(MasterDb& db, std::int64_t id,
                          const std::optional<std::string>& externalId) {
   const auto text = ": Can't remove ChannelData row id=" + std::to_string(id) + ": ";
@@ -157,8 +146,11 @@ bool ChannelData::remove(MasterDb& db, std::int64_t id,
       Query(db, "delete from PostImages where ChannelExternalId = @id").bind("@id", *known).run();
     }
     Query(db, "delete from ChannelData where ChannelDataId = @id").bind("@id", id).run();
-    kmx::data::files::afterCommit(
-        db, [directory = getDirectory(db, id), id] { removeDirectory(directory, id); });
+    const auto directory = getDirectory(db, id);
+    kmx::data::files::removeWithRecord(
+        db, directory,
+        std::string(className) + ": Can't remove directory=\"" + directory +
+            "\" associated with ChannelData row id=" + std::to_string(id));
     transaction.commit();
     YUL_LOG(5) << className << ": Removed channel data with row id=" << id;
   });

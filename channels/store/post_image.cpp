@@ -22,12 +22,6 @@ std::string pathOf(MasterDb& db, std::int64_t channelDataId, std::int64_t id) {
          std::to_string(id);
 }
 
-void removeFile(const std::filesystem::path& path) {
-  std::error_code error;
-  std::filesystem::remove(path, error);
-  if (error) YUL_LOG(3) << className << ": Can't remove " << path << ": " << error.message();
-}
-
 }  // namespace
 
 std::ostream& operator<<(std::ostream& out, const PostImage& image) {
@@ -68,6 +62,7 @@ PostImage::PostImage(MasterDb& db, ChannelExternalUri channel, std::string post,
 
 void PostImage::removeUnreferenced(MasterDb& db, const std::string& channelExternalId,
                                    std::vector<PostImage>& removed) {
+  yul::db::Transaction transaction(db.database(), true);
   const auto channelDataId = ChannelData::getId(db, channelExternalId);
   const ChannelExternalUri channel(channelExternalId);
   std::vector<std::int64_t> ids;
@@ -85,8 +80,11 @@ void PostImage::removeUnreferenced(MasterDb& db, const std::string& channelExter
   }
   for (const auto id : ids) {
     Query(db, "delete from PostImages where PostImageId = @id").bind("@id", id).run();
-    kmx::data::files::afterCommit(db, [path = pathOf(db, channelDataId, id)] { removeFile(path); });
+    const auto path = pathOf(db, channelDataId, id);
+    kmx::data::files::removeWithRecord(db, path,
+                                       std::string(className) + ": Can't remove \"" + path + '"');
   }
+  transaction.commit();
 }
 
 void PostImage::toJson(JsonWriter& element) const {

@@ -34,18 +34,17 @@ std::optional<std::int64_t> findId(MasterDb& db, const std::string& url,
 
 // Removes the images of a query for their ids, and their files.
 void remove(MasterDb& db, Query& rows) {
+  yul::db::Transaction transaction(db.database(), true);
   std::vector<std::int64_t> ids;
   while (rows.next()) rows >> ids.emplace_back();
   for (const auto id : ids) {
     Query(db, "delete from SharedChannelPostImages where SharedChannelPostImageId = @id")
         .bind("@id", id)
         .run();
-    files::afterCommit(db, [path = std::filesystem::path(pathOf(db, id))] {
-      std::error_code error;
-      std::filesystem::remove(path, error);
-      if (error) YUL_LOG(4) << className << ": Can't remove " << path << ": " << error.message();
-    });
+    const auto path = pathOf(db, id);
+    files::removeWithRecord(db, path, std::string(className) + ": Can't remove \"" + path + '"', 4);
   }
+  transaction.commit();
 }
 
 }  // namespace
