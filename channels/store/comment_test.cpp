@@ -282,6 +282,11 @@ TEST_F(CommentTest, FlaggedOnesAreAtMostFive) {
   for (int i = 1; i <= 7; ++i) FlaggedChannelPost(db, a, post(i));
   FlaggedChannelPost(db, a, post(1));  // again: the newest now
   std::vector<kmxds::Emittable> removed;
+  db.run(
+      "create trigger T before delete on FlaggedChannelPost begin select raise(fail, 'no'); end");
+  FlaggedChannelPost::trim(db, "A", removed);
+  EXPECT_THAT(removed, IsEmpty());  // they are still there
+  db.run("drop trigger T");
   FlaggedChannelPost::trim(db, "A", removed);
   EXPECT_EQ(ids(removed), '<' + post(2) + "><" + post(3) + '>');
   FlaggedChannelPost::trim(db, "A", removed);

@@ -103,7 +103,7 @@ void trim(MasterDb& db, const Table& table, const std::string& channelExternalId
           std::vector<kmxds::Emittable>& removed) {
   removed.clear();
   const auto text = ": Error removing " + table.text() + " older than the top 5: ";
-  succeeds(
+  const bool done = succeeds(
       table.className, text,
       [&] {
         const auto channelId = ChannelData::getId(db, channelExternalId);
@@ -123,6 +123,7 @@ void trim(MasterDb& db, const Table& table, const std::string& channelExternalId
         transaction.commit();
       },
       3);
+  if (!done) removed.clear();  // they are still there
 }
 
 template <class Record, class Read>
