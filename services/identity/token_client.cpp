@@ -42,7 +42,7 @@ TokenClient::TokenClient(yul::io::AsyncLoop& loop, db::MasterDb& db,
       maxLifetime_(maxLifetime),
       notifier_(loop, {0s, 5s, 30s, 300s}, stateChanged_, "sendAuthTokenState") {
   try {
-    db::Query row(db_, "select  Token, Secret, Expiry, BestBefore from  KmxToken");
+    db::Query row(db_, "select Token, Secret, Expiry, BestBefore from KmxToken");
     std::int64_t expiry = 0, bestBefore = 0;
     if (row.next()) row >> token_ >> secret_ >> expiry >> bestBefore;
     expiry_ = Clock::time_point(milliseconds(expiry));
@@ -179,13 +179,11 @@ void TokenClient::prv_answer(Status::type status, const std::optional<std::strin
 
 void TokenClient::prv_store() {
   try {
-    db::Query(db_,
-              "update  KmxToken set  Token = @token,  Secret = @secret,  Expiry = @expiry,  "
-              "BestBefore = @bestBefore")
-        .bind("@token", token_)
-        .bind("@secret", secret_)
-        .bind("@expiry", toMilliseconds(expiry_))
-        .bind("@bestBefore", toMilliseconds(bestBefore_))
+    db::Update(db_, "KmxToken")
+        .put("Token", token_)
+        .put("Secret", secret_)
+        .put("Expiry", toMilliseconds(expiry_))
+        .put("BestBefore", toMilliseconds(bestBefore_))
         .run();
   } catch (const yul::db::db_error& error) {
     YUL_LOG(3) << logName << ": Unable to record KMX token in the database: " << error.what();
