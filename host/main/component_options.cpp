@@ -54,8 +54,67 @@ std::vector<std::string> ComponentOptions::prv_directories(const char* key, bool
 Path ComponentOptions::dataDirectory() const { return config.get<Path>("dataDir"); }
 
 yul::http::Multi::Settings ComponentOptions::http() const {
-  return {.maxConnects = config.get<std::uint32_t>("http.maxCachedConnections", 10),
+  return {.maxConnects = prv_number("http.maxCachedConnections"),
           .caInfo = Path(service_.resourceDir()) / prv_text("http.trustedCertificatesFile")};
+}
+
+// The master database, and the local user's profile in it.
+
+Path ComponentOptions::masterDbFile() const { return prv_directory("database.master.filename"); }
+
+Permissions ComponentOptions::masterDbMode() const { return prv_ownMode("database.master.mode"); }
+
+db::MasterDb::Config ComponentOptions::masterDb(std::function<void()> onRemains) const {
+  const auto secondsSinceSunday = [&service = service_](const std::string& zone, long time) {
+    return service.secondsSinceSunday(zone, time);
+  };
+  return {.maxConversations = prv_number("database.master.config.maxConversations"),
+          .maxBlockedConversations = prv_number("database.master.config.maxBlockedConversations"),
+          .maxMessages = prv_number("database.master.config.maxMessages"),
+          .maxParticipants = prv_number("database.master.config.maxParticipants"),
+          .maxRegisteredApps = prv_number("database.master.config.maxRegisteredApps"),
+          .maxContacts = prv_number("database.master.config.maxContacts"),
+          .autoReceiveMaxKiB = prv_number("fileTransfer.receive.auto.maxSize") / 1024,
+          .maxOldVcardSize = prv_number("fileTransfer.transmit.maxQSOSVcardSize"),
+          .autoReceiveDirectory = prv_directory("fileTransfer.receive.auto.directory"),
+          .avatarDirectory = prv_directory("avatar.directory"),
+          .avatarDirectoryMode = prv_mode("avatar.directory.mode"),
+          .avatarFileMode = prv_mode("avatar.files.mode"),
+          .channelsDirectory = prv_directory("channels.directory"),
+          .channelsDirectoryMode = prv_mode("channels.directory.mode"),
+          .vgoodsDirectory = prv_directory("vgoods.directory"),
+          .vgoodsDirectoryMode = prv_mode("vgoods.directory.mode"),
+          .stickersDirectory = prv_directory("stickers.directory"),
+          .stickersDirectoryMode = prv_mode("stickers.directory.mode"),
+          .maxStickers = prv_number("stickers.maxStickersInPack"),
+          .maxStickerImages = prv_number("stickers.maxImagesInSticker"),
+          .secondsSinceSunday = secondsSinceSunday,
+          .sharedChannelPostDirectory = prv_directory("channels.sharedChannelPost.directory"),
+          .sharedChannelPostDirectoryMode = prv_mode("channels.sharedChannelPost.directory.mode"),
+          .partnerAppDirectory = prv_directory("partnerApp.directory"),
+          .partnerAppDirectoryMode = prv_mode("partnerApp.directory.mode"),
+          .onRemains = std::move(onRemains),
+          .database = {.maxSizeToPatchInMemory =
+                           config.get<std::uint64_t>("database.maxSizeToPatchInMemory"),
+                       .key = service_.deviceInfo().databaseKey}};
+}
+
+data::Profile::Host ComponentOptions::profileHost(
+    std::string pin, std::function<void()> stop,
+    std::function<void(const data::Profile&)> onChange) const {
+  const auto& device = service_.deviceInfo();
+  return {.pin = std::move(pin),
+          .guids = config.get<std::vector<std::string>>("core.guid"),
+          .deviceModel = device.model,
+          .osVersion = device.os,
+          .appVersion = yul::version::Version(device.appVersion),
+          .stop = std::move(stop),
+          .directories = {prv_directory("fileTransfer.receive.auto.directory"),
+                          prv_directory("fileTransfer.staging.directory"),
+                          prv_directory("avatar.directory")},
+          .onChange = std::move(onChange),
+          .clientCapabilities = service_.clientCapabilities(),
+          .whitelabelId = service_.whitelabelId()};
 }
 
 // Messaging.

@@ -21,6 +21,8 @@
 #include "services/profile_service/bus_client.h"
 #include "services/routing/zdrs_client.h"
 #include "services/upgrade/version_upgrade_monitor.h"
+#include "store/master_db.h"
+#include "store/profile/profile.h"
 #include "transfer/file_transfer_manager.h"
 #include "ui_service/ui_messenger/ui_messenger.h"
 
@@ -43,6 +45,12 @@ class ComponentOptions {
 
   std::filesystem::path dataDirectory() const;
   yul::http::Multi::Settings http() const;
+
+  std::filesystem::path masterDbFile() const;
+  yul::os::Permissions masterDbMode() const;
+  db::MasterDb::Config masterDb(std::function<void()> onRemains) const;
+  data::Profile::Host profileHost(std::string pin, std::function<void()> stop,
+                                  std::function<void(const data::Profile&)> onChange) const;
 
   yul::hvx::RateLimiter::Options limiter(const std::string& contentType) const;
   hvx::YulImSender::Options sender() const;

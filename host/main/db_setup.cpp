@@ -1,11 +1,10 @@
 #include "host/main/db_setup.h"
 
-#include <unistd.h>
-
 #include <cerrno>
 
 #include "host/device_info.h"
 #include "host/init_error.h"
+#include "host/main/component_options.h"
 #include "host/service.h"
 #include "runtime/db/errors.h"
 #include "runtime/io/async_loop.h"
@@ -20,55 +19,6 @@
 namespace kmx::marlow {
 namespace {
 
-using Path = std::filesystem::path;
-using yul::main::Config;
-using yul::os::Permissions;
-
-Permissions mode(const Config& config, const std::string& key) {
-  return {config.get<yul::main::oct<std::uint16_t>>(key)};
-}
-
-db::MasterDb::Config masterConfig(const Config& config, Service& service, const Path& data,
-                                  std::function<void()> onRemains) {
-  const auto number = [&](const char* key) { return config.get<std::uint32_t>(key); };
-  const auto directory = [&](const char* key) { return (data / config.get<Path>(key)).string(); };
-  db::MasterDb::Config master;
-  master.database.maxSizeToPatchInMemory =
-      config.get<std::uint64_t>("database.maxSizeToPatchInMemory");
-  master.maxConversations = number("database.master.config.maxConversations");
-  master.maxBlockedConversations = number("database.master.config.maxBlockedConversations");
-  master.maxMessages = number("database.master.config.maxMessages");
-  master.maxParticipants = number("database.master.config.maxParticipants");
-  master.maxRegisteredApps = number("database.master.config.maxRegisteredApps");
-  master.maxContacts = number("database.master.config.maxContacts");
-  master.autoReceiveMaxKiB = number("fileTransfer.receive.auto.maxSize") / 1024;
-  master.maxOldVcardSize = number("fileTransfer.transmit.maxQSOSVcardSize");
-  master.autoReceiveDirectory = directory("fileTransfer.receive.auto.directory");
-  master.secondsSinceSunday = [&service](const std::string& zone, long time) {
-    return service.secondsSinceSunday(zone, time);
-  };
-  master.avatarDirectory = directory("avatar.directory");
-  master.avatarDirectoryMode = mode(config, "avatar.directory.mode");
-  master.avatarFileMode = mode(config, "avatar.files.mode");
-  master.channelsDirectory = directory("channels.directory");
-  master.channelsDirectoryMode = mode(config, "channels.directory.mode");
-  master.partnerAppDirectory = directory("partnerApp.directory");
-  master.partnerAppDirectoryMode = mode(config, "partnerApp.directory.mode");
-  master.vgoodsDirectory = directory("vgoods.directory");
-  master.vgoodsDirectoryMode = mode(config, "vgoods.directory.mode");
-  master.stickersDirectory = directory("stickers.directory");
-  master.stickersDirectoryMode = mode(config, "stickers.directory.mode");
-  master.maxStickers = number("stickers.maxStickersInPack");
-  master.maxStickerImages = number("stickers.maxImagesInSticker");
-  master.sharedChannelPostDirectory = directory("channels.sharedChannelPost.directory");
-  master.sharedChannelPostDirectoryMode = mode(config, "channels.sharedChannelPost.directory.mode");
-  master.onRemains = std::move(onRemains);
-  master.database.simulateError =
-      config.getOptional<bool>("database.master.simulate_init_error").value_or(false);
-  master.database.key = service.deviceInfo().databaseKey;
-  return master;
-}
-
 // The PIN that was stored, or none as yul::pin::nullPin.
 std::string loadPin(db::MasterDb& db) {
   auto pin = db::Query(db, "select Pin from Profile").value<std::string>();
@@ -79,48 +29,26 @@ std::string loadPin(db::MasterDb& db) {
   return pin;
 }
 
-data::Profile::Host profileHost(const Config& config, Service& service, yul::io::AsyncLoop& loop,
-                                db::MasterDb& db, const Path& data,
-                                std::function<void(const data::Profile&)> onChange) {
-  const DeviceInfo& device = service.deviceInfo();
-  std::vector<std::string> directories;
-  for (const char* key : {"fileTransfer.receive.auto.directory", "fileTransfer.staging.directory",
-                          "avatar.directory"}) {
-    directories.push_back(data / config.get<Path>(key));
-  }
-  return {.pin = loadPin(db),
-          .guids = config.get<std::vector<std::string>>("core.guid"),
-          .deviceModel = device.model,
-          .osVersion = device.os,
-          .appVersion = yul::version::Version(device.appVersion),
-          .stop = [&loop] { loop.stop(); },
-          .directories = std::move(directories),
-          .onChange = std::move(onChange),
-          .clientCapabilities = service.clientCapabilities(),
-          .whitelabelId = service.whitelabelId()};
-}
-
 }  // namespace
 
 DbSetup::DbSetup(yul::io::AsyncLoop& loop, Service& service, const yul::db::Sqlite3& library,
-                 const yul::crypto::KpCrypto& crypto, const Config& config,
-                 const Path& dataDirectory,
+                 const yul::crypto::KpCrypto& crypto, const ComponentOptions& options,
+                 const std::filesystem::path& dataDirectory,
                  std::function<void(const data::Profile&)> onProfileChange)
     : keyStore(crypto, db),
-      db(library, crypto, dataDirectory / config.get<Path>("database.master.filename"), keyStore,
-         masterConfig(config, service, dataDirectory, [this] { prv_removeRemains(); })),
+      db(library, crypto, options.masterDbFile(), keyStore,
+         options.masterDb([this] { prv_removeRemains(); })),
       ids(db),
-      ratingDelay(config.get<std::uint32_t>("rating.delayTime")),
+      ratingDelay(options.config.get<std::uint32_t>("rating.delayTime")),
       requests(db),
       profile(db, requests, ratingDelay,
-              profileHost(config, service, loop, db, dataDirectory, std::move(onProfileChange))),
+              options.profileHost(
+                  loadPin(db), [&loop] { loop.stop(); }, std::move(onProfileChange))),
       endpointId(db::EndpointDb::read(library, crypto, dataDirectory / "endpoint.db",
                                       {.key = service.deviceInfo().databaseKey})),
       loop_(loop) {
-  const Path& file = db.database().file();  // another one than the configured when it is encrypted
-  Permissions permissions = mode(config, "database.master.mode");
-  permissions.uid = ::geteuid();
-  permissions.gid = ::getegid();
+  const auto& file = db.database().file();  // another one than the configured when it is encrypted
+  const auto permissions = options.masterDbMode();
   if (!permissions.apply(file)) {
     YUL_LOG(2) << "kmx::marlow::Main::DbSetup: Can't set " << permissions << " on " << file << ": "
                << yul::os::errorText(errno);

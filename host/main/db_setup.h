@@ -14,12 +14,10 @@
 namespace yul::io {
 class AsyncLoop;
 }
-namespace yul::main {
-class Config;
-}
 
 namespace kmx::marlow {
 
+class ComponentOptions;
 class Service;
 
 // The core's stored state, which all components need: opened and brought up to date before the
@@ -27,7 +25,7 @@ class Service;
 struct DbSetup {
   // Throws kmx::core::init_error, yul::main::not_found or yul::db::db_error.
   DbSetup(yul::io::AsyncLoop& loop, Service& service, const yul::db::Sqlite3& library,
-          const yul::crypto::KpCrypto& crypto, const yul::main::Config& config,
+          const yul::crypto::KpCrypto& crypto, const ComponentOptions& options,
           const std::filesystem::path& dataDirectory,
           std::function<void(const data::Profile&)> onProfileChange);
 
