@@ -58,7 +58,7 @@ class FileTransferManager {
     db::MasterDb& db;
     const data::Profile& profile;
     const data::IdGenerator& ids;
-    const metrics::Emitter& emitter;
+    metrics::Emitter& emitter;
     yul::http::Multi& http;
     img::ImageProcessor& images;
     kmxds::MessageSender& ui;

@@ -108,10 +108,10 @@ class Main {
   kmxds::MessageSender ui_;                          // what the core shows the user
   UiMessageRouter router_;                           // what he does, to the core, groups_ or ads_
   const std::unique_ptr<UiCommunicator> uiChannel_;  // on which that arrives
-  const ztl::ZtlEmitter emitter_;  // events for analytics; failed deliveries, for the user
-  Transport transport_;            // the connection to the relay: packets, both ways
-  hvx::YulImSender sender_;        // makes packets of messages
-  PlatformPublisher platform_;     // messages of the device's other components, both ways
+  ztl::KmxZtlEmitter emitter_;  // events for analytics; failed deliveries, for the user
+  Transport transport_;         // the connection to the relay: packets, both ways
+  hvx::YulImSender sender_;     // makes packets of messages
+  PlatformPublisher platform_;  // messages of the device's other components, both ways
 
   // Chats, contacts, and who talks for them.
   img::ImageProcessor images_;                  // scales pictures

@@ -73,7 +73,7 @@ class ConversationManager {
     const data::Profile& profile;
     const data::IdGenerator& ids;
     stats::Stats& stats;
-    const metrics::Emitter& emitter;
+    metrics::Emitter& emitter;
     const metrics::Counter& counter;
     system::Notifier& notifier;
     kmxds::MessageSender& ui;

@@ -53,7 +53,7 @@ class InvitationManager {
     const yul::crypto::KpCrypto& crypto;
     const data::Profile& profile;
     const data::IdGenerator& ids;
-    const metrics::Emitter& emitter;
+    metrics::Emitter& emitter;
     system::Notifier& notifier;
     kmxds::MessageSender& ui;
     HvxMessenger& hvxMessenger;

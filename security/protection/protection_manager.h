@@ -63,7 +63,7 @@ class ProtectionManager {
     const data::IdGenerator& ids;
     data::ServerRequestsState& dueRequests;
     stats::Stats& stats;
-    const metrics::Emitter& emitter;
+    metrics::Emitter& emitter;
     kmxds::MessageSender& ui;
     hvx::YulImSender& sender;
     HvxMessenger& hvxMessenger;

@@ -91,7 +91,7 @@ class UiMessenger {
     data::Profile& profile;
     data::ServerRequestsState& dueRequests;
     stats::Stats& stats;
-    const metrics::Emitter& emitter;
+    metrics::Emitter& emitter;
     system::Notifier& notifier;
     yul::qaid::TokenManager& tokens;
     kmxds::MessageSender& ui;
