@@ -183,22 +183,14 @@ Sticker Sticker::createOrUpdate(MasterDb& db, const JsonReader& definition,
   for (const auto& image : leftImages) {
     YUL_LOG(6) << "kmx::data::Sticker: Removing current sticker image externalId=" << image
                << " that is no longer in this sticker";
-    StickerImage::removeFromSticker(db, sticker.id, image);
+    Query(db, "delete from StickerImages where StickerId = @stickerId and ExternalId = @externalId")
+        .bind("@stickerId", sticker.id)
+        .bind("@externalId", image)
+        .run();
   }
   Sticker result(db, sticker.id);
   transaction.commit();
   return result;
-}
-
-bool Sticker::removeFromPack(MasterDb& db, std::int64_t stickerPackId,
-                             const std::string& externalId) {
-  return succeeds([&] {
-    Query(db,
-          "delete from Stickers where StickerPackId = @stickerPackId and ExternalId = @externalId")
-        .bind("@stickerPackId", stickerPackId)
-        .bind("@externalId", externalId)
-        .run();
-  });
 }
 
 void Sticker::toJson(JsonWriter& element) const {
@@ -290,16 +282,6 @@ StickerImage StickerImage::createOrUpdate(MasterDb& db, const JsonReader& defini
                    .run();
   }
   return image;
-}
-
-bool StickerImage::removeFromSticker(MasterDb& db, std::int64_t stickerId,
-                                     const std::string& externalId) {
-  return succeeds([&] {
-    Query(db, "delete from StickerImages where StickerId = @stickerId and ExternalId = @externalId")
-        .bind("@stickerId", stickerId)
-        .bind("@externalId", externalId)
-        .run();
-  });
 }
 
 void StickerImage::toJson(JsonWriter& element) const {

@@ -20,8 +20,6 @@ struct Sticker {
   static Sticker createOrUpdate(MasterDb& db, const JsonReader& definition,
                                 const std::string& externalPackId, std::int64_t stickerPackId,
                                 std::uint32_t displayOrder);
-  static bool removeFromPack(MasterDb& db, std::int64_t stickerPackId,
-                             const std::string& externalId);
 
   void toJson(JsonWriter& element) const;
 
@@ -64,8 +62,6 @@ struct StickerImage {
 
   static StickerImage createOrUpdate(MasterDb& db, const JsonReader& definition,
                                      std::int64_t stickerId, std::int64_t stickerPackId);
-  static bool removeFromSticker(MasterDb& db, std::int64_t stickerId,
-                                const std::string& externalId);
 
   void toJson(JsonWriter& element) const;
 

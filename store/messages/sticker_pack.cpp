@@ -176,7 +176,11 @@ StickerPack StickerPack::createOrUpdate(MasterDb& db, const JsonReader& definiti
   for (const auto& sticker : leftStickers) {
     YUL_LOG(6) << className << ": Removing current sticker externalId=" << sticker
                << " that is no longer in this pack";
-    Sticker::removeFromPack(db, pack.id, sticker);
+    Query(db,
+          "delete from Stickers where StickerPackId = @stickerPackId and ExternalId = @externalId")
+        .bind("@stickerPackId", pack.id)
+        .bind("@externalId", sticker)
+        .run();
   }
   StickerPack result(db, pack.id);
   result.isNew = pack.isNew;

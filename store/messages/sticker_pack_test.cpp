@@ -80,6 +80,14 @@ TEST_F(Stickers, ADefinitionIsStoredWholeOrNotAtAll) {
   }
   EXPECT_EQ(counts(), "1 50 500");
   EXPECT_TRUE(StickerPack::exists(db, "pack'"));
+
+  for (const std::string table : {"Stickers", "StickerImages"}) {  // what it lacks has to go
+    db.run("create trigger T before delete on " + table + " begin select raise(abort, ''); end");
+    EXPECT_THROW(store(definition(49, 9, "new")), db_error);
+    db.run("drop trigger T");
+    EXPECT_EQ(counts(), "1 50 500");
+    EXPECT_EQ(db.value("select IconUrl from StickerPacks"), "url");
+  }
 }
 
 TEST_F(Stickers, ANewDefinitionKeepsWhatIsStillTrue) {
