@@ -317,9 +317,8 @@ create table TextMessages (
   EphemeralMetaDataId integer references EphemeralMetaData (EphemeralMetaDataId),
   RecallState integer, StateTransitionTime integer, ExpiryTimestamp integer,
   Flags integer not null, Priority integer);
-create unique index TextMessages_AK1 on TextMessages (Ordinal, ConversationId);
+create unique index TextMessages_AK1 on TextMessages (ConversationId, Ordinal);
 create unique index TextMessages_AK2 on TextMessages (ExternalId, ConversationId, ParticipantId);
-create index TextMessages_FK1 on TextMessages (ConversationId, Ordinal);
 create index TextMessages_FK2 on TextMessages (FileTransferId) where FileTransferId is not null;
 create index TextMessages_FK3
   on TextMessages (PictureTransferId) where PictureTransferId is not null;
@@ -357,7 +356,6 @@ create table RecipientStates (
   TextMessageId integer not null references TextMessages (TextMessageId) on delete cascade,
   ParticipantId integer not null, State integer not null, Timestamp integer not null,
   PacketId integer not null, primary key (TextMessageId, ParticipantId));
-create index FK1_RecipientStates on RecipientStates (ParticipantId);
 create index RecpientStates_IX1 on RecipientStates (PacketId) where PacketId != 0;
 -- On its way, or not yet read.
 create index RecipientStates_IX2 on RecipientStates (State, ParticipantId) where State != 5;
@@ -519,7 +517,6 @@ create table Channels (
   HasNewPost integer not null, IsNewPushedChannel integer not null, IsFavourite integer not null,
   HideUpdate integer not null, NotificationsEnabled integer not null,
   CommentOnPostNotificationsEnabled integer not null);
-create unique index Channels_AK1 on Channels (ChannelId);
 create index Channels_FK1 on Channels (OwnerId);
 
 create table ChannelCategories (
@@ -615,7 +612,6 @@ create table ChannelStats (
   JoinMethodPromotedPostCount integer, JoinMethodPromotedInviteCount integer,
   JoinMethodFeaturedChannelCount integer, TimeUpdated integer not null);
 create unique index ChannelStats_AK1 on ChannelStats (ChannelDataId, TimeRange);
-create index ChannelStats_FK1 on ChannelStats (ChannelDataId);
 
 create table PendingPosts (
   PendingPostId integer primary key autoincrement, Error integer, TimeCreated integer not null,
