@@ -97,9 +97,7 @@ Chat::Chat(MasterDb& db, User& sender, const std::string& externalId,
   yul::db::Transaction transaction(db.database(), true);
   prv_findOrCreate(sender, externalId, channelExternalId);
   Participant::addOrUpdateLocalUser(db, *this);
-  addParticipant(sender, Participant::State::Active);
-  participant =
-      std::make_unique<Participant>(Participant::loadByConversationAndUser(db, *this, sender));
+  participant = std::make_unique<Participant>(addActive(sender));
   if (isNew) {
     ownerId = invitorId = participant->id;
     isOwnedByLocalUser = false;
@@ -137,7 +135,6 @@ void Chat::prv_findOrCreate(User& sender, const std::string& given,
     YUL_LOG(6) << className << ": No existing 1:1 channel chat found with " << sender
                << " for channelId=" << channelExternalId << "; creating new one";
     checkLimit();
-    isNew = isAdded = true;
     assignFreshUri();
     if (isBlocked(db(), given)) {
       YUL_LOG(4) << className << ": Refusing to create new channel chat with externalId=" << given

@@ -29,7 +29,8 @@ const Sql Conversation::baseSelect =
     "select C.ConversationId, C.UriId, C.ExternalId, C.OwnerId, C.InvitorId, C.ChannelId,"
     " C.Subject, C.DraftMessage, C.DraftViewTime, C.MuteExpiryTime, C.ProtectedCounter, C.Flags,"
     " C.MessageCount, C.MessageOrdinal, C.MessageTimestamp, C.Timestamp, C.PrivateState,"
-    " C.PrivateStopReason from Conversations C";
+    " C.PrivateStopReason, (select UserId = 0 from Participants where ParticipantId = C.OwnerId)"
+    " from Conversations C";
 
 const Sql Conversation::contactChatOfUser =
     " join Participants P on P.ConversationId = C.ConversationId where P.UserId = @userId"
@@ -43,16 +44,10 @@ void Conversation::read(Query& row) {
   std::optional<std::string> uriId, external;
   row >> id >> uriId >> external >> ownerId >> invitorId >> channelId >> subject >> draftMessage >>
       draftViewTime >> muteExpiryTime >> protectedCounter >> flags >> messageCount >>
-      messageOrdinal >> messageTimestamp >> timestamp >> privateState >> privateStopReason;
+      messageOrdinal >> messageTimestamp >> timestamp >> privateState >> privateStopReason >>
+      isOwnedByLocalUser;
   uri = uriId ? ConversationUri(*uriId) : ConversationUri();
   externalId = external.value_or("");
-  isOwnedByLocalUser.reset();
-  if (ownerId) {
-    isOwnedByLocalUser =
-        Query(*db_, "select 1 from Participants where ParticipantId = @id and UserId = 0")
-            .bind("@id", *ownerId)
-            .next();
-  }
 }
 
 bool Conversation::load(Query& query) {
@@ -84,6 +79,7 @@ void Conversation::insert() {
       .bind("@stopReason", privateStopReason)
       .run();
   id = db_->database().lastInsertRowid();
+  isNew = isAdded = true;
   YUL_LOG(5) << *this << ": Created new conversation";
 }
 
@@ -265,10 +261,20 @@ bool Conversation::isProtectedByExternalId(MasterDb& db, const std::string& exte
 
 Conversation::ParticipantRef Conversation::addParticipant(
     const User& user, std::optional<Participant::State::type> state) {
-  auto participant =
+  return prv_keepChange(
       Participant::addOrUpdate(*db_, *this, user,
                                state.value_or(has(Restricted) ? Participant::State::Restricted
-                                                              : Participant::State::Active));
+                                                              : Participant::State::Active)));
+}
+
+Participant Conversation::addActive(const User& user) {
+  auto participant = Participant::addOrUpdate(*db_, *this, user, Participant::State::Active);
+  if (!prv_keepChange(std::move(participant))) return participant;
+  return Participant::loadByConversationAndUser(*db_, *this, user);
+}
+
+// Takes the participant only when he was added or his state changed.
+Conversation::ParticipantRef Conversation::prv_keepChange(Participant&& participant) {
   if (!participant.isNew && !participant.stateChanged) return {};
   auto& list = participant.isNew ? added : changed;
   list->push_back(std::move(participant));

@@ -209,7 +209,8 @@ class Conversation {
   void assignFreshUri();
   void assignFreshExternalId();
   void reloadParticipants();
-  void protectFor(const User& party);  // when protection with the party is established
+  Participant addActive(const User& user);  // as addParticipant; answers the stored entry
+  void protectFor(const User& party);       // when protection with the party is established
 
   // The party's chat that a statement with the parameter @userId finds, best the one with the
   // requested URI; else a new one that belongs to the local user.
@@ -221,6 +222,8 @@ class Conversation {
   MasterDb& db() const { return *db_; }
 
  private:
+  ParticipantRef prv_keepChange(Participant&& participant);
+
   MasterDb* db_;
 };
 

@@ -95,12 +95,11 @@ void Conversation::findOrCreate(User& party, const db::SqlText& byParty,
     checkLimit();
     requested ? void(uri = *requested) : assignFreshUri();
     assignFreshExternalId();
-    isNew = isAdded = true;
     insert();
   }
 
   const auto local = Participant::addOrUpdateLocalUser(*db_, *this);
-  addParticipant(party, Participant::State::Active);
+  auto member = addActive(party);
   if (isNew) {
     ownerId = invitorId = local.id;
     isOwnedByLocalUser = true;
@@ -108,10 +107,7 @@ void Conversation::findOrCreate(User& party, const db::SqlText& byParty,
     protectFor(party);
   }
   if (isShownAgain) reloadParticipants();
-  if (participant) {
-    *participant =
-        std::make_unique<Participant>(Participant::loadByConversationAndUser(*db_, *this, party));
-  }
+  if (participant) *participant = std::make_unique<Participant>(std::move(member));
   transaction.commit();
 }
 
@@ -138,7 +134,6 @@ Conversation Conversation::requestPrivate(MasterDb& db, User& invitee, const Con
   conversation.uri = uri;
   conversation.checkLimit();
   conversation.assignFreshExternalId();
-  conversation.isNew = conversation.isAdded = true;
   conversation.insert();
   conversation.ownerId = Participant::addOrUpdateLocalUser(db, conversation).id;
   conversation.isOwnedByLocalUser = true;
@@ -160,7 +155,6 @@ Conversation Conversation::receivePrivate(MasterDb& db, User& sender,
   conversation.externalId = externalId;
   conversation.checkLimit();
   conversation.assignFreshUri();
-  conversation.isNew = conversation.isAdded = true;
   conversation.insert();
   Participant::addOrUpdateLocalUser(db, conversation);
   const auto peer = conversation.addParticipant(sender, Participant::State::Active);
@@ -186,7 +180,6 @@ Conversation Conversation::createConference(MasterDb& db, const std::string& ext
   conversation.externalId = externalId;
   conversation.checkLimit();
   conversation.assignFreshUri();
-  conversation.isNew = conversation.isAdded = true;
   conversation.insert();
 
   const auto local = Participant::addOrUpdateLocalUser(db, conversation);
@@ -198,8 +191,7 @@ Conversation Conversation::createConference(MasterDb& db, const std::string& ext
     if (owner->id == 0) {
       conversation.ownerId = local.id;
     } else {
-      conversation.addParticipant(*owner, Participant::State::Active);
-      conversation.ownerId = Participant::loadByConversationAndUser(db, conversation, *owner).id;
+      conversation.ownerId = conversation.addActive(*owner).id;
       conversation.flags |= Restricted;
     }
     conversation.isOwnedByLocalUser = owner->id == 0;
@@ -217,7 +209,6 @@ Conversation Conversation::createOwnConference(MasterDb& db, const ConversationU
   conversation.uri = uri;
   conversation.checkLimit();
   conversation.assignFreshExternalId();
-  conversation.isNew = conversation.isAdded = true;
   conversation.insert();
   conversation.ownerId = Participant::addOrUpdateLocalUser(db, conversation).id;
   conversation.isOwnedByLocalUser = true;
@@ -251,8 +242,10 @@ Conversation Conversation::getOrCreateContactChat(MasterDb& db, User& user,
   }
   if (externalId && isBlocked(db, *externalId)) throw blocked();
 
-  const bool exists = Query(db, baseSelect + contactChatOfUser).bind("@userId", user.id).next();
-  if (!exists && !user.contactId && !allowNonContact) throw not_a_contact();
+  if (!user.contactId && !allowNonContact &&
+      !Query(db, baseSelect + contactChatOfUser).bind("@userId", user.id).next()) {
+    throw not_a_contact();
+  }
 
   Conversation conversation(db);
   conversation.findOrCreate(user, baseSelect + contactChatOfUser, std::nullopt, nullptr, &party);

@@ -223,17 +223,10 @@ void RecipientState::updateForPacketId(MasterDb& db, std::int64_t messageId, std
 
 std::optional<TextMessage::StateUpdate> RecipientState::summarize(MasterDb& db, stats::Stats& stats,
                                                                   std::int64_t messageId) {
-  State::type current;
-  bool isPartial;
-  {
-    Query row(db,
-              "select State, Flags & 4 != 0 from TextMessages where TextMessageId = @id"
-              " and ConversationId in (select ConversationId from Conversations)");
-    if (!row.bind("@id", messageId).next()) {
-      YUL_LOG(4) << className << ": Can't summarize when msgId=" << messageId << " doesn't exist";
-      return std::nullopt;
-    }
-    row >> current >> isPartial;
+  TextMessage::StateUpdate update(messageId);
+  if (!update.prv_loadMessage(db)) {
+    YUL_LOG(4) << className << ": Can't summarize when msgId=" << messageId << " doesn't exist";
+    return std::nullopt;
   }
 
   std::array<std::uint32_t, State::PendingKeyExchange + 1> counts{};
@@ -272,11 +265,12 @@ std::optional<TextMessage::StateUpdate> RecipientState::summarize(MasterDb& db, 
     const bool partial = counts[state] < total;
     YUL_LOG(7) << className << ": Summarize for candidate state=" << state
                << " has count=" << counts[state] << " isPartial=" << (partial ? "true" : "false");
-    if (state == current && partial == isPartial) break;
+    if (state == update.previousState_ && partial == update.previousPartial_) break;
 
     YUL_LOG(7) << className << ": Summarize using state=" << state
                << " isPartial=" << (partial ? "true" : "false") << " to update msgId=" << messageId;
-    TextMessage::StateUpdate update(db, messageId, state, partial);
+    update.state = state;
+    update.partial = partial;
     update.apply(db, stats);
     return update;
   }

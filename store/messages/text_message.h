@@ -203,15 +203,18 @@ class TextMessage::StateUpdate {
   void toJson(JsonWriter& element) const;
 
   std::int64_t messageId;
-  State::type state;
-  bool partial;
+  State::type state = State::Pending;
+  bool partial = false;
   ConversationUri conversationUri;
   std::uint64_t ordinal = 0;
 
  private:
+  friend struct RecipientState;
   friend std::ostream& operator<<(std::ostream& out, const StateUpdate& update);
+  explicit StateUpdate(std::int64_t messageId) : messageId(messageId) {}
+  bool prv_loadMessage(MasterDb& db);  // false when it isn't there
 
-  State::type previousState_;
+  State::type previousState_ = State::Pending;
   bool previousPartial_ = false;
   std::int64_t transitionTime_ = 0;
 };

@@ -29,19 +29,24 @@ void writeKey(JsonWriter& element, std::uint64_t ordinal, const std::string& con
 TextMessage::StateUpdate::StateUpdate(MasterDb& db, std::int64_t messageId, State::type state,
                                       bool partial)
     : messageId(messageId), state(state), partial(partial) {
+  if (!prv_loadMessage(db)) {
+    YUL_LOG(4) << className
+               << "::StateUpdate: Can't stage update for unknown messageId=" << messageId;
+    throw not_found("Unknown messageId");
+  }
+}
+
+bool TextMessage::StateUpdate::prv_loadMessage(MasterDb& db) {
   Query row(db,
             "select C.UriId, TM.Ordinal, TM.State, TM.Flags & 4 != 0,"
             " coalesce(TM.StateTransitionTime, TM.Timestamp * 1000) from TextMessages TM"
             " join Conversations C on C.ConversationId = TM.ConversationId"
             " where TM.TextMessageId = @id");
-  if (!row.bind("@id", messageId).next()) {
-    YUL_LOG(4) << className
-               << "::StateUpdate: Can't stage update for unknown messageId=" << messageId;
-    throw not_found("Unknown messageId");
-  }
+  if (!row.bind("@id", messageId).next()) return false;
   std::optional<std::string> uriId;
   row >> uriId >> ordinal >> previousState_ >> previousPartial_ >> transitionTime_;
   if (uriId) conversationUri = ConversationUri(*uriId);
+  return true;
 }
 
 void TextMessage::StateUpdate::apply(MasterDb& db, stats::Stats& stats) const {
