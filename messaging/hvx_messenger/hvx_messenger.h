@@ -130,7 +130,7 @@ class HvxMessenger {
   HvxMessenger(const HvxMessenger&) = delete;
   HvxMessenger& operator=(const HvxMessenger&) = delete;
 
-  // A packet from the relay. Never throws.
+  // A packet from the relay.
   yul::hvx::DeliveryResult::type receive(const yul::hvx::MessageIn& packet);
 
   // The one message at pos, which moves behind it. What was inside an EphemeralMessage (unwrapped

@@ -86,7 +86,7 @@ void take(const Inbound& in) {
   using Signature = detail::Signature<decltype(Receive)>;
   using Sender = typename Signature::Sender;
   const typename Signature::Message message(in.pos, in.end);
-  const auto name = message.name();
+  static const auto name = message.name();  // looked up once
   const auto receive = [&](const Sender& from) {
     in.call(name, [&] { (Find(in.core, in.messenger).*Receive)(in.envelope, message, from); });
   };

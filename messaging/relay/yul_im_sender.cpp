@@ -65,6 +65,12 @@ std::uint32_t kindOf(const MessageTle& message) {
   return (payload.empty() ? 0 : static_cast<std::uint8_t>(payload[0])) | ephemeralKind;
 }
 
+// While the server has no address, the relay's service takes what is for it.
+yul::hvx::Endpoint serverOf(const data::Profile& profile) {
+  const auto &relay = profile.relayServiceAddress(), &server = profile.serverAddress();
+  return server.empty() ? yul::hvx::Endpoint{relay, {}} : yul::hvx::Endpoint{server, relay};
+}
+
 }  // namespace
 
 YulImSender::YulImSender(Neighbours neighbours, Options options)
@@ -97,7 +103,7 @@ YulImSender::Outcome YulImSender::send(const MessageTle& message, const Addresse
                                                   : serializer_.serialize(message, packet, how);
   if (!isWritten) return failure;
 
-  std::set<std::string> pins;
+  std::set<std::string_view> pins;
   for (const auto& address : to) pins.insert(address.pin);
   if (pins.size() < to.size()) {
     YUL_LOG(4) << name << ": Destination address count[" << to.size()
@@ -159,11 +165,7 @@ YulImSender::Outcome YulImSender::prv_sendProtected(const MessageTle& message, c
 YulImSender::Outcome YulImSender::sendToServer(const MessageTle& message, bool force,
                                                yul::hvx::RateLimiter::DequeueFunction onDequeue,
                                                bool mayQueue) const {
-  const auto& profile = core_.profile;
-  const auto to = profile.serverAddress().empty()
-                      ? yul::hvx::Endpoint{profile.relayServiceAddress(), {}}
-                      : yul::hvx::Endpoint{profile.serverAddress(), profile.relayServiceAddress()};
-  return prv_sendToService(message, to, force, std::move(onDequeue), mayQueue);
+  return prv_sendToService(message, serverOf(core_.profile), force, std::move(onDequeue), mayQueue);
 }
 
 YulImSender::Outcome YulImSender::sendToRelayService(const MessageTle& message) const {
@@ -195,19 +197,15 @@ YulImSender::Outcome YulImSender::sendProxied(const std::vector<std::string>& pi
   std::string packet;
   if (!serializer_.serializeRaw(frame, packet, {.withPacketInfo = !pins.empty()})) return failure;
   const int type = static_cast<std::uint8_t>(frame[0]);
-  MessageOut out{.id = id, .data = packet, .to = core_.profile.relayServiceAddress()};
-  if (pins.empty()) {
-    if (!core_.profile.serverAddress().empty()) {
-      out.qualifiers = {std::exchange(out.to, core_.profile.serverAddress())};
-    }
-    out.serverKey = options_.serverKey;
-    out.mode = DeliveryInfoMode::All;
-  } else {
-    out.qualifiers = pins;
-    out.serverKey = options_.peerKey;
-    out.mode = DeliveryInfoMode::Acked;
-  }
+  const bool isForServer = pins.empty();
+  auto out = isForServer ? MessageOut::toEndpoint(serverOf(core_.profile), id, packet)
+                         : MessageOut{.id = id,
+                                      .data = packet,
+                                      .to = core_.profile.relayServiceAddress(),
+                                      .qualifiers = pins};
+  out.serverKey = isForServer ? options_.serverKey : options_.peerKey;
   out.kind.code = type;
+  out.mode = isForServer ? DeliveryInfoMode::All : DeliveryInfoMode::Acked;
   return {prv_pass(out, type, {}, true, false), id};
 }
 
@@ -215,7 +213,7 @@ YulImSender::Result::type YulImSender::prv_pass(const MessageOut& message, int t
                                                 yul::hvx::RateLimiter::DequeueFunction onDequeue,
                                                 bool mayQueue, bool force) const {
   const auto& profile = *core_.profile.operator->();
-  const auto typeName = yul::yul_im::nameOf(static_cast<Type::type>(type));
+  const auto typeName = static_cast<Type::type>(type);  // prints as its name
   if (!profile.isRegistered && message.serverKey == options_.serverKey && !force) {
     return Result::NotRegistered;
   }

@@ -60,7 +60,8 @@ struct YulImSenderTest : testing::Test {
                                }}};
   testing_support::RelayDevice device{folder.path(),
                                       alice,
-                                      {.isPush = [](const auto&) { return false; },
+                                      {.yulIm = {.report = [](const auto&) {}},
+                                       .isPush = [](const auto&) { return false; },
                                        .doServerRequests = [] {},
                                        .connectivity = [](bool) {}}};
   const kmx::data::IdGenerator ids{device.db};
@@ -97,6 +98,32 @@ TEST_F(YulImSenderTest, AsksTheServerOnlyForARegisteredAccount) {
   EXPECT_TRUE(isNothingSent());
   EXPECT_TRUE(sender.sendToServer(request, true, {}, true));
   EXPECT_EQ(next().reports, 2u);  // acked or error
+}
+
+TEST_F(YulImSenderTest, ReachesTheServerThroughTheRelayService) {
+  const yul::yul_im::ChannelAddressRequest request("C0001");
+  std::string frame;
+  request.write(frame);
+  kmx::data::Profile::Changes changes;
+  changes.isRegistered = true;
+  for (const bool hasAddress : {false, true}) {
+    changes.suid = hasAddress ? "SERVER" : "";
+    ASSERT_TRUE(device.profile.update(changes));
+    const std::vector<std::string> through(hasAddress, "KMX_P2P");
+    for (const bool isProxied : {false, true}) {
+      EXPECT_TRUE(isProxied ? sender.sendProxied({}, frame)
+                            : sender.sendToServer(request, false, {}, true));
+      const auto packet = next();
+      EXPECT_EQ(packet.to, hasAddress ? "SERVER" : "KMX_P2P");
+      EXPECT_EQ(packet.destinations, through);
+      EXPECT_EQ(packet.reports, isProxied ? 3u : 2u);
+    }
+    EXPECT_TRUE(sender.sendProxied({bob}, frame));
+    const auto packet = next();
+    EXPECT_EQ(packet.to, "KMX_P2P");
+    EXPECT_THAT(packet.destinations, ElementsAre(bob));
+    EXPECT_EQ(packet.reports, 1u);
+  }
 }
 
 TEST_F(YulImSenderTest, SendsOnlyItsStatusWhileItIsBlocked) {
