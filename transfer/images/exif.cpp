@@ -1,9 +1,8 @@
 #include "transfer/images/exif.h"
 
 #include <cstring>
-#include <ostream>
 
-#include "runtime/log/log.h"
+#include "runtime/log/names.h"
 #include "transfer/images/exif_entry.h"
 
 namespace kmx::img {
@@ -140,17 +139,11 @@ ExifResult::type ExifInfo::parse(const std::uint8_t* data, std::size_t length) {
 }
 
 std::ostream& operator<<(std::ostream& out, ExifResult::type result) {
-  switch (result) {
-    case ExifResult::Ok:
-      return out << "Ok";
-    case ExifResult::NoExif:
-      return out << "NoExif";
-    case ExifResult::UnknownByteAlignment:
-      return out << "UnknownByteAlignment";
-    case ExifResult::Corrupt:
-      return out << "Corrupt";
-  }
-  return yul::log::printUnknown(out, result);
+  return yul::log::printName(out, result,
+                             {{ExifResult::Ok, "Ok"},
+                              {ExifResult::NoExif, "NoExif"},
+                              {ExifResult::UnknownByteAlignment, "UnknownByteAlignment"},
+                              {ExifResult::Corrupt, "Corrupt"}});
 }
 
 }  // namespace kmx::img

@@ -35,6 +35,14 @@ bool fitsIn31Bits(const struct stat& status) {
   return false;
 }
 
+// The file's use is for the log.
+bool goToStart(const BasicDescriptor& file, const char* use) {
+  if (::lseek(file.descriptor(), 0, SEEK_SET) != -1) return true;
+  YUL_LOG(2) << name << "Can't lseek() " << use << " fd=" << file.descriptor() << ": "
+             << errorText(errno);
+  return false;
+}
+
 std::optional<std::uint32_t> sizeOf(const BasicDescriptor& file) {
   struct stat status;
   if (!::fstat(file.descriptor(), &status) && fitsIn31Bits(status)) return status.st_size;
@@ -122,10 +130,7 @@ bool turn(const img_image& source, std::uint16_t orientation, img_image& target)
 
 bool cut(const BasicDescriptor& file) {
   const int fd = file.descriptor();
-  if (::lseek(fd, 0, SEEK_SET) == -1) {
-    YUL_LOG(2) << name << "Can't lseek() write fd=" << fd << ": " << errorText(errno);
-    return false;
-  }
+  if (!goToStart(file, "write")) return false;
   if (yul::os::retry([&] { return ::ftruncate(fd, 0); })) {
     YUL_LOG(2) << name << "Can't ftruncate() write fd=" << fd << ": " << errorText(errno);
     return false;
@@ -234,10 +239,7 @@ Result::type ImageProcessor::process(const std::string& path, const BasicDescrip
                                      Picture& picture, bool simulateLowMemory) {
   picture.isChanged = false;
   const int fd = source.descriptor();
-  if (::lseek(fd, 0, SEEK_SET) == -1) {
-    YUL_LOG(2) << name << "Can't lseek() read fd=" << fd << ": " << errorText(errno);
-    return Result::Failure;
-  }
+  if (!goToStart(source, "read")) return Result::Failure;
   const auto fileSize = sizeOf(source);
   if (!fileSize) return Result::Failure;
 
@@ -322,10 +324,7 @@ Result::type ImageProcessor::readAndProcess(const std::string& path, const Basic
     return Result::Failure;
   }
   const int fd = source.descriptor();
-  if (::lseek(fd, 0, SEEK_SET) == -1) {
-    YUL_LOG(2) << name << "Can't lseek() read fd=" << fd << ": " << errorText(errno);
-    return Result::Failure;
-  }
+  if (!goToStart(source, "read")) return Result::Failure;
   if (yul::string::readAll(source, bytes)) return Result::Success;
   YUL_LOG(2) << name << "Can't read from read fd=" << fd;
   return Result::Failure;

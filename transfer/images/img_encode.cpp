@@ -1,6 +1,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "runtime/os/file.h"
 #include "transfer/images/format_choice.h"
 #include "transfer/images/img_lib.h"
@@ -76,10 +78,7 @@ std::uint32_t Encoding::run(const img_codec_funcs& codec, img_stream stream) {
 }
 
 std::uint32_t Encoding::negotiate(const std::uint32_t* formats, std::uint32_t count) {
-  std::uint32_t chosen = count;
-  for (std::uint32_t i = 0; i < count && chosen == count; ++i) {
-    if (formats[i] == image_.format) chosen = i;
-  }
+  std::uint32_t chosen = std::find(formats, formats + count, image_.format) - formats;
   if (chosen == count && hooks_.negotiate) {
     chosen = hooks_.negotiate(hooks_.user, &image_, formats, count);
   }

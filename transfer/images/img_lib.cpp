@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <utility>
 
 namespace kmx::img {
 namespace {
@@ -53,22 +54,6 @@ std::uint32_t select(img_lib& library, img_codec** codecs, std::uint32_t capacit
   return count;
 }
 
-img_codec* add(img_lib& library, const char* moduleName, const char* extensions,
-               const char* mimeTypes) try {
-  img_codec& codec = library.codecs.emplace_front();
-  try {
-    codec.extensions = listOf(extensions);
-    codec.mimeTypes = listOf(mimeTypes);
-    codec.moduleName = moduleName;
-  } catch (const std::bad_alloc&) {
-    library.codecs.pop_front();
-    return nullptr;
-  }
-  return &codec;
-} catch (const std::bad_alloc&) {
-  return nullptr;
-}
-
 }  // namespace
 
 img_codec::~img_codec() {
@@ -91,13 +76,20 @@ std::uint32_t img_lib_init(img_lib*& library) {
 void img_lib_free(img_lib* library) { delete library; }
 
 img_codec* img_codec_add_module(img_lib& library, const char* moduleName, const char* extensions,
-                                const char* mimeTypes) {
-  return add(library, moduleName, extensions, mimeTypes);
+                                const char* mimeTypes) try {
+  std::string module = moduleName, extensionList = listOf(extensions), typeList = listOf(mimeTypes);
+  img_codec& codec = library.codecs.emplace_front();  // nothing throws after this
+  codec.moduleName = std::move(module);
+  codec.extensions = std::move(extensionList);
+  codec.mimeTypes = std::move(typeList);
+  return &codec;
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }
 
 img_codec* img_codec_add_static(img_lib& library, img_getfuncs getfuncs, const char* extensions,
                                 const char* mimeTypes) {
-  img_codec* const codec = add(library, "", extensions, mimeTypes);
+  img_codec* const codec = img_codec_add_module(library, "", extensions, mimeTypes);
   if (!codec || !getfuncs(&codec->funcs, sizeof codec->funcs)) return codec;
   library.codecs.pop_front();
   return nullptr;

@@ -276,15 +276,14 @@ std::uint32_t img_resize(const img_image& source, img_image& target) {
   Walk walk(plan);
   for (std::uint32_t y = 0; y < target.height; ++y) {
     if (y < target.height - plan.repeated) {
-      const Byte* const row = rows.row(place(walk.position(), plan.size));
+      const Byte* row = rows.row(place(walk.position(), plan.size));
       if (walk.isBetween()) {
         format->average(row, rows.row(place(walk.position() + 1, plan.size)), buffer.get(),
                         target.width);
         setFiller(word, buffer.get(), target.width);
-        convert(buffer.get(), buffer.get(), target.width);
-      } else {
-        convert(row, buffer.get(), target.width);
+        row = buffer.get();
       }
+      convert(row, buffer.get(), target.width);
       walk.advance();
     }
     if (abortFlag) return img_no_memory;
