@@ -4,6 +4,8 @@
 #include <charconv>
 #include <cmath>
 
+#include "runtime/text/hex.h"
+
 namespace yul::json {
 
 namespace {
@@ -40,11 +42,7 @@ void escape(std::string& output, std::string_view text) {
     plain = &c + 1;
     output += '\\';
     output += letter;
-    if (letter == 'u') {
-      constexpr char digits[] = "0123456789abcdef";
-      (output += "00") += digits[c >> 4];
-      output += digits[c & 15];
-    }
+    if (letter == 'u') string::hex::encode(output += "00", &c, 1);
   }
   output.append(plain, text.data() + text.size());
 }

@@ -1,5 +1,8 @@
 #include "runtime/text/uri.h"
 
+#include <charconv>
+#include <cstdint>
+
 #include "runtime/text/hex.h"
 #include "runtime/text/part.h"
 
@@ -9,12 +12,6 @@ namespace {
 bool isUnreserved(char c) {
   return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
          c == '.' || c == '_' || c == '~';
-}
-
-int hexValue(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  c |= 0x20;
-  return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
 }
 
 }  // namespace
@@ -46,9 +43,10 @@ void decode(std::string& output, std::string_view input, std::size_t pos, std::s
     if (c == '+') {
       c = ' ';
     } else if (c == '%' && input.size() - i > 2) {
-      const int high = hexValue(input[i + 1]), low = hexValue(input[i + 2]);
-      if (high >= 0 && low >= 0) {
-        c = static_cast<char>(high << 4 | low);
+      const char* const code = &input[i + 1];
+      std::uint8_t byte;
+      if (std::from_chars(code, code + 2, byte, 16).ptr == code + 2) {
+        c = static_cast<char>(byte);
         i += 2;
       }
     }
