@@ -36,14 +36,12 @@ Main::Main(int argc, const char* const* argv, const std::string& programName)
       argc_(argc),
       argv_(argv) {}
 
-bool Main::prv_prep(int& status, std::unique_ptr<Config>& config,
-                    std::unique_ptr<io::AsyncLoop>& loop) const {
+void Main::prv_prep(std::unique_ptr<Config>& config, std::unique_ptr<io::AsyncLoop>& loop) const {
   YUL_LOG(4) << "[STARTUP] " << name << ' ' << version << ": Starting up as pid=" << ::getpid();
   YUL_LOG(5) << *this << ": Running with permissions for uid/gid=" << ::getuid() << '/'
              << ::getgid() << " and euid/egid=" << ::geteuid() << '/' << ::getegid()
              << " group membership=[" << groupList() << "]";
-  status = failed;
-  if (!os::checkDefaultLocale()) return false;
+  if (!os::checkDefaultLocale()) throw init_error(failed);
 
   YUL_LOG(6) << *this << ": Setting umask to 077";
   ::umask(077);
@@ -53,12 +51,9 @@ bool Main::prv_prep(int& status, std::unique_ptr<Config>& config,
                                       overrides, defaultConfigFile);
   } catch (const boost::program_options::error& error) {
     YUL_LOG(2) << *this << ": Configuration error: " << error.what();
-    return false;
+    throw init_error(failed);
   }
-  if (config->has("help")) {
-    status = 1;
-    return false;
-  }
+  if (config->has("help")) throw init_error(1);
   if (const auto level = config->getOptional<std::int32_t>("logThreshold")) {
     YUL_LOG(5) << *this << ": Setting internal log threshold to " << *level;
     log::setThreshold(*level);
@@ -91,8 +86,6 @@ bool Main::prv_prep(int& status, std::unique_ptr<Config>& config,
       }
     }
   }
-  status = 0;
-  return true;
 }
 
 void Main::prv_logCreated() const {

@@ -62,8 +62,7 @@ class Main {
   int run(Create create) const {
     return prv_guard([&] {
       Runner<Root> runner(*this);
-      int status = 0;
-      if (!prv_prep(status, runner.config_, runner.loop_)) throw init_error(status);
+      prv_prep(runner.config_, runner.loop_);
       create(runner);
       return prv_runLoop(*runner.loop_);
     });
@@ -72,8 +71,7 @@ class Main {
  private:
   static constexpr int failed = 127;
 
-  bool prv_prep(int& status, std::unique_ptr<Config>& config,
-                std::unique_ptr<io::AsyncLoop>& loop) const;
+  void prv_prep(std::unique_ptr<Config>& config, std::unique_ptr<io::AsyncLoop>& loop) const;
   void prv_logCreated() const;
   int prv_runLoop(io::AsyncLoop& loop) const;
   int prv_guard(const std::function<int()>& run) const;
