@@ -7,11 +7,22 @@
 #include <cstdio>
 #include <exception>
 #include <filesystem>
-#include <utility>
+#include <stdexcept>
+
+#include "runtime/os/system_error.h"
 
 namespace testing_support {
+namespace {
 
-Child::Child(const std::function<int()>& function) : pid_(::fork()) {
+pid_t fork() {
+  const pid_t child = ::fork();
+  if (child == -1) throw std::runtime_error("no child process");
+  return child;
+}
+
+}  // namespace
+
+Child::Child(const std::function<int()>& function) : pid_(fork()) {
   if (pid_) return;
   int status = 1;
   try {
@@ -27,7 +38,7 @@ Child::Child(std::vector<std::string> command) {
   std::vector<char*> arguments;
   for (std::string& word : command) arguments.push_back(word.data());
   arguments.push_back(nullptr);
-  pid_ = ::fork();
+  pid_ = fork();
   if (pid_) return;
   ::execv(arguments[0], arguments.data());
   std::perror(arguments[0]);
@@ -44,7 +55,8 @@ void Child::kill() {
 
 int Child::wait() {
   int status = 0;
-  ::waitpid(std::exchange(pid_, 0), &status, 0);
+  yul::os::retry([&] { return ::waitpid(pid_, &status, 0); });
+  pid_ = 0;
   return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 

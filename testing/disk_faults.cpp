@@ -3,12 +3,12 @@
 #include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/mman.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <csignal>
-#include <stdexcept>
+
+#include "testing/child.h"
 
 namespace testing_support {
 namespace {
@@ -71,21 +71,14 @@ void injectFaults(bool inject) {
 
 }  // namespace
 
-void inChild(const std::function<void()>& function) {
-  const pid_t child = fork();
-  if (child == -1) throw std::runtime_error("no child process");
-  if (!child) {
-    // What it throws must not unwind here, where it would remove the folders of the test.
-    [&]() noexcept { function(); }();
-    _exit(0);
-  }
-  while (waitpid(child, nullptr, 0) == -1 && errno == EINTR) continue;
-}
-
 int withDiskFault(DiskFault fault, int call, const std::function<void()>& function) {
   *plan = {fault, call};
   injectFaults(true);
-  fault == DiskFault::Kill ? inChild(function) : function();
+  if (fault == DiskFault::Kill) {
+    Child([&] { return function(), 0; }).wait();
+  } else {
+    function();
+  }
   injectFaults(false);
   return call - plan->left;
 }

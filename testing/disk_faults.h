@@ -12,7 +12,4 @@ enum class DiskFault { Kill, DiskFull, NoDescriptors };
 // killed. Answers how many calls there were before it, or in all.
 int withDiskFault(DiskFault fault, int call, const std::function<void()>& function);
 
-// Runs the function in a copy of this process.
-void inChild(const std::function<void()>& function);
-
 }  // namespace testing_support

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <gmock/gmock.h>
-#include <openssl/crypto.h>
 
 #include <cstring>
 #include <map>
@@ -11,18 +10,15 @@
 #include <vector>
 
 #include "security/toolkit/context.h"
+#include "testing/hex.h"
 
 namespace testing {
 
 using Bytes = std::vector<uint8_t>;
 
 inline Bytes bytesOf(std::string_view hex) {
-  Bytes bytes(hex.size() / 2);
-  size_t length;
-  if (!hex.empty()) {
-    OPENSSL_hexstr2buf_ex(bytes.data(), bytes.size(), &length, std::string(hex).c_str(), '\0');
-  }
-  return bytes;
+  const std::string bytes = testing_support::fromHex(hex);
+  return {bytes.begin(), bytes.end()};
 }
 
 inline Bytes randomBytes(std::mt19937& random, size_t count) {

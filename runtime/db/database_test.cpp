@@ -20,21 +20,14 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 using testing_support::CapturedLog;
+using testing_support::run;
 using testing_support::sqlite;
 using testing_support::TempDir;
 
 using Settings = Database::Settings;
 
-void run(Database& database, const char* sql) {
-  Statement statement(database, sql);
-  Executor(statement).run();
-}
-
 std::string read(Database& database, const char* sql) {
-  Statement statement(database, sql);
-  Executor executor(statement);
-  executor.expectRow();
-  return executor.getString();
+  return testing_support::column(database, sql).at(0);
 }
 
 std::string content(const fs::path& file) {

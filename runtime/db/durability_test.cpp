@@ -7,6 +7,7 @@
 #include "runtime/db/executor.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
+#include "testing/child.h"
 #include "testing/disk_faults.h"
 #include "testing/sqlite.h"
 #include "testing/temp_dir.h"
@@ -21,8 +22,8 @@ namespace yul::db {
 namespace {
 
 namespace fs = std::filesystem;
+using testing_support::Child;
 using testing_support::DiskFault;
-using testing_support::inChild;
 using testing_support::sqlite;
 using testing_support::TempDir;
 
@@ -69,14 +70,14 @@ void makeFile(const fs::path& file, const Start& start) {
   }
   if (start.upToDate) Database(sqlite(), file, scripts, {.key = start.firstKey});
   if (!start.interrupted) return;
-  inChild([&] {
+  Child([&] {
     const auto database = open();
     for (const char* sql : {"pragma cache_size = 1", "begin", "delete from Chats"}) {
       Statement statement(*database, sql);
       Executor(statement).run();
     }
-    raise(SIGKILL);
-  });
+    return raise(SIGKILL);
+  }).wait();
   ASSERT_GT(fs::file_size(file.native() + "-journal"), 0u);
 }
 

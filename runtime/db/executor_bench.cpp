@@ -9,7 +9,7 @@
 #include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
 
-// Each pair does the same, once through SQLite's own calls and once through this layer.
+// Each group does the same: through SQLite's own calls, through a statement, and through a query.
 namespace yul::db {
 namespace {
 

@@ -45,12 +45,7 @@ const char* const scripts[] = {
     "pragma user_version = 3;\n"};
 
 std::vector<std::string> steps(Database& database) {
-  Statement statement(database, "select Step from Steps");
-  Executor executor(statement);
-  std::vector<std::string> steps;
-  while (executor.nextRow()) steps.push_back(executor.getString());
-  executor.expectDone();
-  return steps;
+  return testing_support::column(database, "select Step from Steps");
 }
 
 std::string errorOfOpening(const fs::path& file, Scripts scripts, const Settings& settings = {}) {

@@ -21,12 +21,8 @@ class TransactionTest : public testing::Test {
         "ParentId integer references Items deferrable initially deferred)");
   }
 
-  void run(const char* sql) {
-    Statement statement(database, sql);
-    Executor(statement).run();
-  }
-
-  void add(int id) { run(("insert into Items values (" + std::to_string(id) + ", null)").c_str()); }
+  void run(const std::string& sql) { testing_support::run(database, sql); }
+  void add(int id) { run("insert into Items values (" + std::to_string(id) + ", null)"); }
 
   std::vector<int> items() {
     Statement statement(database, "select ItemId from Items order by ItemId");
