@@ -41,29 +41,24 @@ yul::crypto::Resource<qe::EccPublicKey> makePublicKey(const EccParams& params, s
 }  // namespace
 
 // One of the user's own, made from what is stored.
-struct KeyStore::EccKeyPair {
-  EccKeyPair(KeyStore& store, const std::string& name)
+struct KeyStore::PrivateKey {
+  PrivateKey(KeyStore& store, const std::string& pair)
       : ctx(store.crypto_.context()),
         params(makeEccParams(qe::secp521r1, store.crypto_.rng(), ctx,
                              "Could not create ECC parameters for key pair retrieval")),
-        keys(makeEccKeyPair(
-            params,
-            [&](auto privateOut, auto publicOut) {
-              std::string publicKey;
-              Secret privateKey;
-              store.load(name + "_public", publicKey);
-              store.load(name + "_private", privateKey);
-              return qe_ECCKeySet(params.get(), length(privateKey), bytes(privateKey),
-                                  length(publicKey), bytes(publicKey), privateOut, publicOut, ctx);
+        key(
+            [&](auto out) {
+              Secret stored;
+              store.load(pair + "_private", stored);
+              return qe_ECCKeySet(params.get(), length(stored), bytes(stored), 0, nullptr, out,
+                                  nullptr, ctx);
             },
-            ctx, "Could not create ECC key pair on retrieval")) {}
-
-  auto* privateKey() const { return keys.get<0>(); }
-  auto* publicKey() const { return keys.get<1>(); }
+            [this](auto handle) { return qe_ECCKeyDestroy(params.get(), handle, nullptr, ctx); },
+            "Could not create ECC key pair on retrieval") {}
 
   qe::Context* const ctx;
   const EccParams params;
-  const yul::crypto::EccKeyPair keys;
+  const Resource<qe::EccPrivateKey> key;
 };
 
 void KeyStore::generateKeyPairs() {
@@ -97,21 +92,13 @@ void KeyStore::prv_generateEccKeyPair(const std::string& name) {
   store(name + "_public", publicKey);
 }
 
-void KeyStore::prv_publicKey(const std::string& name, std::string& key) {
-  const EccKeyPair pair(*this, name);
-  std::uint32_t size = 0;
-  checkResult(qe_ECCKeyGet(pair.params.get(), nullptr, pair.publicKey(), nullptr, nullptr, &size,
-                           nullptr, pair.ctx),
-              "Could not extract size of public key " + name);
-  key.resize(size);
-  checkResult(qe_ECCKeyGet(pair.params.get(), nullptr, pair.publicKey(), nullptr, nullptr, &size,
-                           bytes(key), pair.ctx),
-              "Could not extract the public key " + name);
+void KeyStore::signingPublicKey(std::string& key) {
+  load(std::string(signingKeyPair) + "_public", key);
 }
 
-void KeyStore::signingPublicKey(std::string& key) { prv_publicKey(signingKeyPair, key); }
-
-void KeyStore::encryptionPublicKey(std::string& key) { prv_publicKey(encryptionKeyPair, key); }
+void KeyStore::encryptionPublicKey(std::string& key) {
+  load(std::string(encryptionKeyPair) + "_public", key);
+}
 
 void KeyStore::generateSpekeKeyPair(const std::string& publicName, const std::string& privateName,
                                     std::string_view password) {
@@ -129,14 +116,14 @@ void KeyStore::generateSymmetricKey(const std::string& name) {
 }
 
 void KeyStore::signDigest(std::string_view digest, std::string& s, std::string& r) {
-  const EccKeyPair pair(*this, signingKeyPair);
+  const PrivateKey own(*this, signingKeyPair);
   std::uint32_t size =
-      lengthsOf(pair.params, pair.ctx, "Could not get size of signature values").order;
+      lengthsOf(own.params, own.ctx, "Could not get size of signature values").order;
   std::uint32_t rSize = size;
   s.resize(size);
   r.resize(size);
-  checkResult(qe_ECDSANoHashSign(pair.params.get(), pair.privateKey(), length(digest),
-                                 bytes(digest), &size, bytes(s), &rSize, bytes(r), pair.ctx),
+  checkResult(qe_ECDSANoHashSign(own.params.get(), own.key.get(), length(digest), bytes(digest),
+                                 &size, bytes(s), &rSize, bytes(r), own.ctx),
               "Could not sign data");
 }
 
@@ -167,16 +154,16 @@ bool KeyStore::verify(std::string_view s, std::string_view r, std::string_view p
 }
 
 void KeyStore::sharedSecret(const std::string& remoteName, std::string& secret) {
-  const EccKeyPair pair(*this, encryptionKeyPair);
+  const PrivateKey own(*this, encryptionKeyPair);
   std::string remoteKey;
   load(remoteName, remoteKey);
-  const auto remote = makePublicKey(pair.params, remoteKey, pair.ctx,
+  const auto remote = makePublicKey(own.params, remoteKey, own.ctx,
                                     "Could not set ECC key to remote public key " + remoteName);
   std::uint32_t size =
-      lengthsOf(pair.params, pair.ctx, "Could not get size of ECHD shared secret").field;
+      lengthsOf(own.params, own.ctx, "Could not get size of ECHD shared secret").field;
   secret.resize(size);
-  checkResult(qe_ECDHCofacRawSharedGen(pair.params.get(), pair.privateKey(), remote.get(), &size,
-                                       bytes(secret), pair.ctx),
+  checkResult(qe_ECDHCofacRawSharedGen(own.params.get(), own.key.get(), remote.get(), &size,
+                                       bytes(secret), own.ctx),
               std::string("Could not generate ECDH shared secret using private encryption key ") +
                   encryptionKeyPair + " and remote public key " + remoteName);
 }

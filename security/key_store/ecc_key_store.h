@@ -40,10 +40,9 @@ class KeyStore : public yul::crypto::KeyStore {
                          std::string& output) override;
 
  private:
-  struct EccKeyPair;
+  struct PrivateKey;
 
   void prv_generateEccKeyPair(const std::string& name);
-  void prv_publicKey(const std::string& name, std::string& key);
   void prv_deriveKey(std::string_view extraSecret, std::string_view sharedInfo,
                      const std::string& name, std::string& key);
 
