@@ -18,9 +18,15 @@ ProtectionManager::ProtectionManager(Neighbours neighbours, Options options)
       pending(std::make_unique<PendingMessages>(*this, core_)),
       chats(std::make_unique<ChatProtection>(*this, core_)),
       policy(std::make_unique<ProtectionPolicy>(*this, core_)),
-      secondaryKeys(std::make_unique<SecondaryKeys>(*this, core_)) {}
+      secondaryKeys(std::make_unique<SecondaryKeys>(*this, core_)) {
+  yul::whenBuilt([this] { prv_requireKeyPairs(); });
+}
 
 ProtectionManager::~ProtectionManager() = default;
+
+void ProtectionManager::prv_requireKeyPairs() {
+  yul::unbuilt("kmx::core::ProtectionManager::prv_requireKeyPairs");
+}
 
 bool ProtectionManager::isProtectionPossible(const data::Profile&, const data::User&, int) {
   yul::unbuilt("kmx::core::ProtectionManager::isProtectionPossible");

@@ -91,6 +91,8 @@ class ProtectionManager {
                                         int messageType);
 
  private:
+  void prv_requireKeyPairs();
+
   const Neighbours core_;
 
  public:
