@@ -129,12 +129,11 @@ bool Serializer::serialize(const MessageTle& message, std::string& out,
   });
 }
 
-bool Serializer::serializeRaw(std::string_view frame, std::string& out,
+void Serializer::serializeRaw(std::string_view frame, std::string& out,
                               const Options& options) const {
   begin(out);
   out += frame;
   appendPacketInfo(out, options);
-  return true;
 }
 
 bool Serializer::serializeWithHeader(std::string& out, const MessageTle& message,

@@ -45,8 +45,8 @@ class Serializer {
   explicit Serializer(FillPacketInfo fillPacketInfo);
 
   bool serialize(const MessageTle& message, std::string& out, const Options& options) const;
-  // For the bytes of a message that someone else has written.
-  bool serializeRaw(std::string_view frame, std::string& out, const Options& options) const;
+  // For the bytes of a message that someone else has written; never fails.
+  void serializeRaw(std::string_view frame, std::string& out, const Options& options) const;
   bool serializeWithHeader(std::string& out, const MessageTle& message, std::int32_t messageType,
                            std::int32_t endPoint, std::string sourceAddressType,
                            std::string sourceAddress, std::string destinationAddressType,

@@ -188,16 +188,15 @@ YulImSender::Outcome YulImSender::prv_sendToService(
 YulImSender::Outcome YulImSender::sendProxied(const std::vector<std::string>& pins,
                                               std::string_view frame) const {
   const auto id = core_.ids.next();
-  const Outcome failure{Result::PermanentFailure, id};
   if (frame.empty()) {
     YUL_LOG(2) << name
                << ": Unable to serialize proxied YUL_IM message with empty pre-serialized TLE";
-    return failure;
+    return {Result::PermanentFailure, id};
   }
   std::string packet;
-  if (!serializer_.serializeRaw(frame, packet, {.withPacketInfo = !pins.empty()})) return failure;
   const int type = static_cast<std::uint8_t>(frame[0]);
   const bool isForServer = pins.empty();
+  serializer_.serializeRaw(frame, packet, {.withPacketInfo = !isForServer});
   auto out = isForServer ? MessageOut::toEndpoint(serverOf(core_.profile), id, packet)
                          : MessageOut{.id = id,
                                       .data = packet,
