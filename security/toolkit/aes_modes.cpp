@@ -167,6 +167,39 @@ u32 processXts(AesModeState& state, const AesKeys& keys, u32 length, const u8* i
 
 bool wantsWholeBlocks(u32 mode) { return mode == modeEcb || mode == modeCbc || mode == modeXts; }
 
+template <bool encrypts>
+u32 processStream(u32 modeWord, AesModeState& state, const AesKeys& keys, u32 length,
+                  const u8* input, u8* output) {
+  constexpr auto processBlock = encrypts ? aesEncrypt : aesDecrypt;
+  const u32 mode = modeNumber(modeWord);
+  if (wantsWholeBlocks(mode) && length % aesBlockLength) return badInputLength;
+  switch (mode) {
+    case modeEcb:
+      eachBlock(length, input, output,
+                [&](const u8* in, u8* out) { processBlock(keys.data, in, out); });
+      return success;
+    case modeCbc:
+      (encrypts ? encryptCbc : decryptCbc)(state, keys.data, length, input, output);
+      return success;
+    case modeCfb128:
+      processCfb128<encrypts>(state, keys.data, length, input, output);
+      return success;
+    case modeOfb:
+      processOfb(state, keys.data, length, input, output);
+      return success;
+    case modeCfb8:
+      processCfb8<encrypts>(state, keys.data, length, input, output);
+      return success;
+    case modeCtr:
+      processCtr(state, keys.data, length, input, output);
+      return success;
+    case modeXts:
+      return processXts<processBlock>(state, keys, length, input, output);
+    default:
+      return badMode;
+  }
+}
+
 }  // namespace
 
 }  // namespace qe
@@ -192,58 +225,12 @@ u32 qe_AESModeIVSet(u32 modeWord, u32 ivLength, const u8* iv, AesModeState* stat
 
 u32 qe_AESModeEncrypt(u32 modeWord, AesModeState& state, const AesKeys& keys, u32 length,
                       const u8* input, u8* output) {
-  const u32 mode = modeNumber(modeWord);
-  if (wantsWholeBlocks(mode) && length % aesBlockLength) return badInputLength;
-  switch (mode) {
-    case modeEcb:
-      eachBlock(length, input, output,
-                [&](const u8* in, u8* out) { aesEncrypt(keys.data, in, out); });
-      return success;
-    case modeCbc:
-      encryptCbc(state, keys.data, length, input, output);
-      return success;
-    case modeCfb128:
-      processCfb128<true>(state, keys.data, length, input, output);
-      return success;
-    case modeOfb:
-      processOfb(state, keys.data, length, input, output);
-      return success;
-    case modeCfb8:
-      processCfb8<true>(state, keys.data, length, input, output);
-      return success;
-    case modeCtr:
-      processCtr(state, keys.data, length, input, output);
-      return success;
-    case modeXts:
-      return processXts<aesEncrypt>(state, keys, length, input, output);
-    default:
-      return badMode;
-  }
+  return processStream<true>(modeWord, state, keys, length, input, output);
 }
 
 u32 qe_AESModeDecrypt(u32 modeWord, AesModeState& state, const AesKeys& keys, u32 length,
                       const u8* input, u8* output) {
-  const u32 mode = modeNumber(modeWord);
-  if (wantsWholeBlocks(mode) && length % aesBlockLength) return badInputLength;
-  switch (mode) {
-    case modeEcb:
-      eachBlock(length, input, output,
-                [&](const u8* in, u8* out) { aesDecrypt(keys.data, in, out); });
-      return success;
-    case modeCbc:
-      decryptCbc(state, keys.data, length, input, output);
-      return success;
-    case modeCfb128:
-      processCfb128<false>(state, keys.data, length, input, output);
-      return success;
-    case modeCfb8:
-      processCfb8<false>(state, keys.data, length, input, output);
-      return success;
-    case modeXts:
-      return processXts<aesDecrypt>(state, keys, length, input, output);
-    default:  // the others exclusive-or the same keystream both ways
-      return qe_AESModeEncrypt(modeWord, state, keys, length, input, output);
-  }
+  return processStream<false>(modeWord, state, keys, length, input, output);
 }
 
 u32 qe_AESMsgTemplate(decltype(AesEntries::begin) begin, decltype(AesEntries::encrypt) process,
