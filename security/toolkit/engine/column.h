@@ -13,12 +13,19 @@ using Limb = NativeLimb;
 using LimbProduct = Wide<Limb>::Product;
 constexpr uint32_t limbBits = widthOf<Limb>;
 
-// The inverse of an odd word or limb modulo its range. Each step doubles the number of right bits.
+// r[0..n] += a * w; returns the carry out of r[n].
 template <class Unsigned>
-constexpr Unsigned inverseOf(Unsigned odd) {
-  Unsigned x = (3 * odd) ^ 2;
-  for (unsigned bits = 5; bits < 8 * sizeof odd; bits *= 2) x *= 2 - odd * x;
-  return x;
+Unsigned addProduct(uint32_t n, const Unsigned* a, Unsigned w, Unsigned* r) {
+  using Product = typename Wide<Unsigned>::Product;
+  Product sum = 0;
+  for (uint32_t i = 0; i < n; ++i) {
+    sum += Product{a[i]} * w + r[i];
+    r[i] = static_cast<Unsigned>(sum);
+    sum >>= widthOf<Unsigned>;
+  }
+  sum += r[n];
+  r[n] = static_cast<Unsigned>(sum);
+  return static_cast<Unsigned>(sum >> widthOf<Unsigned>);
 }
 
 // Long multiplication by columns: sums up the products that belong to one column, and carries what

@@ -146,15 +146,7 @@ uint32_t qe_MpToBytes(bool pad, uint32_t n, const uint32_t* a, uint32_t size, ui
 }
 
 uint32_t qe_MpMulAddWord(uint32_t n, const uint32_t* a, uint32_t w, uint32_t* r) {
-  uint64_t sum = 0;
-  for (uint32_t i = 0; i < n; ++i) {
-    sum += uint64_t{a[i]} * w + r[i];
-    r[i] = static_cast<uint32_t>(sum);
-    sum >>= 32;
-  }
-  sum += r[n];
-  r[n] = static_cast<uint32_t>(sum);
-  return static_cast<uint32_t>(sum >> 32);
+  return addProduct(n, a, w, r);
 }
 
 void qe_MpMulLow(uint32_t na, const uint32_t* a, uint32_t nb, const uint32_t* b, uint32_t nr,

@@ -43,11 +43,7 @@ class Inverse {
   };
 
   static constexpr Long m = recut<Signed, count, bits, 32>(modulus);
-  static constexpr Limb inverseOfLowest = [] {
-    Limb x = 1;
-    for (int i = 0; i < 6; ++i) x *= 2 - static_cast<Limb>(m[0]) * x;
-    return x;
-  }();
+  static constexpr Limb inverseOfLowest = inverseOf(static_cast<Limb>(m[0]));
 
   static Matrix divide(Signed& zeta, Limb f, Limb g) {
     Limb u = 1, v = 0, q = 0, r = 1;

@@ -33,6 +33,14 @@ using NativeLimb = uint32_t;
 template <class Limb>
 constexpr unsigned widthOf = 8 * sizeof(Limb);
 
+// The inverse of an odd word or limb modulo its range. Each step doubles the number of right bits.
+template <class Unsigned>
+constexpr Unsigned inverseOf(Unsigned odd) {
+  Unsigned x = (3 * odd) ^ 2;
+  for (unsigned bits = 5; bits < 8 * sizeof odd; bits *= 2) x *= 2 - odd * x;
+  return x;
+}
+
 // All bits set when a is b, else none, without a branch; for numbers below 2^31.
 constexpr NativeLimb maskOfEqual(uint32_t a, uint32_t b) {
   return -static_cast<NativeLimb>(((a ^ b) - 1) >> 31);

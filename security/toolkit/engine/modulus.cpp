@@ -41,19 +41,6 @@ void toWords(const Limb* a, uint32_t words, uint32_t* r) {
     r[i] = static_cast<uint32_t>(a[i * 32 / limbBits] >> i * 32 % limbBits);
 }
 
-// r[0..n] += a * w; returns the carry out of r[n].
-Limb addProduct(uint32_t n, const Limb* a, Limb w, Limb* r) {
-  LimbProduct sum = 0;
-  for (uint32_t i = 0; i < n; ++i) {
-    sum += static_cast<LimbProduct>(a[i]) * w + r[i];
-    r[i] = static_cast<Limb>(sum);
-    sum >>= limbBits;
-  }
-  sum += r[n];
-  r[n] = static_cast<Limb>(sum);
-  return static_cast<Limb>(sum >> limbBits);
-}
-
 // a - b for one limb, with the borrow in and out.
 Limb subtract(Limb a, Limb b, Limb& borrow) {
   const LimbProduct difference = static_cast<LimbProduct>(a) - b - borrow;

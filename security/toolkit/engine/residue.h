@@ -79,11 +79,7 @@ class Residue {
 
  private:
   static constexpr Limbs m = recut<Limb, count, width, 32>(modulus);
-  static constexpr Limb minusInverseOfLowest = [] {
-    Limb x = 1;
-    for (int i = 0; i < 6; ++i) x *= 2 - m[0] * x;
-    return -x;
-  }();
+  static constexpr Limb minusInverseOfLowest = -inverseOf(m[0]);
   static constexpr Limbs square2R = [] {  // R^2 mod m
     Residue r;
     r.limbs_[0] = 1;
