@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <memory>
 
+#include "runtime/os/file.h"
 #include "security/toolkit/api.h"
 #include "security/toolkit/seeding.h"
 
@@ -40,23 +41,14 @@ void SeedMixer::mixRuns(const void* data, size_t length) {
 
 namespace {
 
-class File {
- public:
-  explicit File(const char* path) : descriptor_(open(path, O_RDONLY | O_CLOEXEC)) {}
-  ~File() {
-    if (descriptor_ >= 0) close(descriptor_);
-  }
-  File(const File&) = delete;
-  File& operator=(const File&) = delete;
+yul::os::Descriptor openFile(const char* path) {
+  return yul::os::Descriptor(open(path, O_RDONLY | O_CLOEXEC));
+}
 
-  // What was read, 0 after a failure.
-  size_t read(void* buffer, size_t length) const {
-    return std::max<ssize_t>(descriptor_ < 0 ? 0 : ::read(descriptor_, buffer, length), 0);
-  }
-
- private:
-  int descriptor_;
-};
+// What was read, 0 after a failure.
+size_t readSome(const yul::os::Descriptor& file, void* buffer, size_t length) {
+  return std::max<ssize_t>(read(file.descriptor(), buffer, length), 0);
+}
 
 void mixFolder(const char* folder, SeedMixer& mixer) {
   const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder), closedir);
@@ -71,9 +63,9 @@ void mixFolder(const char* folder, SeedMixer& mixer) {
 }
 
 void mixFile(const char* path, SeedMixer& mixer) {
-  const File file(path);
+  const yul::os::Descriptor file = openFile(path);
   char chunk[1024];
-  while (const size_t count = file.read(chunk, sizeof chunk)) mixer.mixRuns(chunk, count);
+  while (const size_t count = readSome(file, chunk, sizeof chunk)) mixer.mixRuns(chunk, count);
 }
 
 // Fills the buffer from what changes in a system, when there is no random device.
@@ -105,7 +97,7 @@ u32 seedFrom(const char* randomDevice, u32* length, u8* buffer, Context* ctx) {
 
   SeedMixer mixer(buffer, *length);
   if (const Scratch<u8> random(*length, ctx); random) {
-    mixer.mix(random.get(), File(randomDevice).read(random.get(), *length));
+    mixer.mix(random.get(), readSome(openFile(randomDevice), random.get(), *length));
   }
   if (mixer.mixed() < *length) mixSystem(mixer);
   return mixer.mixed() < *length ? seedTooShort : success;
