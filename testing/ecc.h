@@ -12,11 +12,6 @@ namespace testing {
 using qe::u32;
 using qe::u8;
 
-inline Bytes operator+(Bytes a, const Bytes& b) {
-  a.insert(a.end(), b.begin(), b.end());
-  return a;
-}
-
 inline Bytes uncompressed(const Bytes& x, const Bytes& y) { return Bytes{4} + x + y; }
 
 // Parameters of a curve and the keys made with them.

@@ -21,6 +21,11 @@ inline Bytes bytesOf(std::string_view hex) {
   return {bytes.begin(), bytes.end()};
 }
 
+inline Bytes operator+(Bytes a, const Bytes& b) {
+  a.insert(a.end(), b.begin(), b.end());
+  return a;
+}
+
 inline Bytes randomBytes(std::mt19937& random, size_t count) {
   Bytes bytes(count);
   for (uint8_t& byte : bytes) byte = random();

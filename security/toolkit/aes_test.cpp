@@ -173,10 +173,10 @@ TEST_F(Aes, CountersKeepTheirWidth) {
   for (const auto& [bits, first, second] : cases) {
     start(bits << 8 | 7);
     setKey(key);
-    Bytes counters = bytesOf(first);
-    const Bytes next = bytesOf(second), output = process(aes_.encrypt, counters, input, 1);
-    counters.insert(counters.end(), next.begin(), next.end());
-    EXPECT_EQ(output, encryptWithLibcrypto("AES-128-ECB", key, {}, counters)) << first;
+    const Bytes counter = bytesOf(first), counters = counter + bytesOf(second);
+    EXPECT_EQ(process(aes_.encrypt, counter, input, 1),
+              encryptWithLibcrypto("AES-128-ECB", key, {}, counters))
+        << first;
   }
 }
 
@@ -206,8 +206,8 @@ TEST_F(Aes, XtsCountsDataUnits) {
       Bytes tweak(16);
       for (u32 j = 0; j < 4; ++j) tweak[j] = (unit + i) >> 8 * j;
       const auto start = units.begin() + i * 16 * unitBlocks;
-      const Bytes part = encryptWithLibcrypto(cipher, key, tweak, {start, start + 16 * unitBlocks});
-      expected.insert(expected.end(), part.begin(), part.end());
+      expected =
+          expected + encryptWithLibcrypto(cipher, key, tweak, {start, start + 16 * unitBlocks});
     }
     start(xts(16 * unitBlocks));
     setKey(key);

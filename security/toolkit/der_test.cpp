@@ -12,11 +12,6 @@ using qe::DerElement;
 
 namespace {
 
-Bytes operator+(Bytes a, const Bytes& b) {
-  a.insert(a.end(), b.begin(), b.end());
-  return a;
-}
-
 template <class Object, class Encode>
 Bytes encode(const Object* object, Encode encode) {
   uint8_t* der = nullptr;

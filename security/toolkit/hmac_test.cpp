@@ -49,8 +49,7 @@ TEST_P(Hmac, AgreesWithLibcrypto) {
     const u32 keyLength = round % (2 * GetParam().blockLength + 2);
     const Bytes key = randomBytes(random, keyLength);
     const Bytes first = randomBytes(random, random() % 200), rest = randomBytes(random, 70);
-    Bytes both = first;
-    both.insert(both.end(), rest.begin(), rest.end());
+    const Bytes both = first + rest;
 
     // The tag can be read on the way, as often as one likes, and a reset keeps the key.
     qe::MacCtx* mac = nullptr;

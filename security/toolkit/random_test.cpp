@@ -47,10 +47,7 @@ TEST_P(Generator, GivesPublishedNumbers) {
   longSeed.resize(25, 1);
   create(longSeed);
   Bytes pieces = get(20);
-  for (const u32 length : {1, 19}) {
-    const Bytes next = get(length);
-    pieces.insert(pieces.end(), next.begin(), next.end());
-  }
+  for (const u32 length : {1, 19}) pieces = pieces + get(length);
   EXPECT_EQ(Bytes(pieces.begin(), pieces.begin() + 21), Bytes(first.begin(), first.begin() + 21));
   EXPECT_EQ(Bytes(pieces.begin() + 21, pieces.begin() + 26),
             Bytes(first.begin() + 40, first.begin() + 45));
