@@ -99,7 +99,6 @@ enum Code : uint32_t {
   nullPointOutput = 0xE127,
   bufferTooShort = 0xE129,
   valueTooLarge = 0xE12A,
-  nullHashTable = 0xE12B,
   descriptorTooLarge = 0xE12F,
   badDescriptorId = 0xE130,
 
@@ -139,8 +138,6 @@ enum Code : uint32_t {
   // Resources, and the generator's state.
   noMemory = 0xF001,
   noStateOnEntry = 0xF003,
-  noStateOnExit = 0xF004,
-  nullPointHandle = 0xF005,
   zeroPrivateKey = 0xF006,
 
   // What was checked doesn't hold.
@@ -159,8 +156,6 @@ enum Code : uint32_t {
   noSquareRoot = 0xFC01,
   noPrimePair = 0xFE01,
   pointAtInfinity = 0xFF00,
-  badCofactor = 0xFFFE,
-  coordinateTooLong = 0xFFFF,
 };
 
 }  // namespace qe

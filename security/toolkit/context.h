@@ -3,7 +3,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <ctime>
-#include <memory>
 #include <type_traits>
 
 #include "security/toolkit/codes.h"

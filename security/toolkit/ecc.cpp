@@ -80,7 +80,7 @@ u32 paramsGet(const EccParams* object, u32* fieldType, u32* pLength, u8* p, u32*
   const Params& params = get(object);
   const EcCurve& curve = *params.curve;
   const auto number = [](const EcField& field, const u32* words, u32* length, u8* out) {
-    const u32 size = (field.bits + 7) / 8;
+    const u32 size = field.bytes();
     return give(size, length, out,
                 [&](u8* to) { qe_MpToBytes(true, field.words, words, size, to); });
   };

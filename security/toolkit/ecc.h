@@ -15,8 +15,8 @@ struct Params : EccParams {
   EcCurve* curve;
   Rng* rng;  // may be null
 
-  u32 fieldLength() const { return (curve->prime->bits + 7) / 8; }
-  u32 orderLength() const { return (curve->order->bits + 7) / 8; }
+  u32 fieldLength() const { return curve->prime->bytes(); }
+  u32 orderLength() const { return curve->order->bytes(); }
 };
 
 struct PrivateKey : EccPrivateKey {
@@ -81,9 +81,6 @@ class SecretScalar {
 void digestToScalar(u32 bits, u32 digestLength, const u8* digest, u32* scalar);
 
 // The operations, each source file's in a row.
-template <class Pointer>
-using Entry = std::remove_pointer_t<Pointer>;
-
 EccEntries::Sign dsaSign, nrSign;
 EccEntries::Verify dsaVerify, nrVerify;
 

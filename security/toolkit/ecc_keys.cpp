@@ -88,7 +88,7 @@ u32 qe_ECFormatCheck(const ecc::Params& params, u8 first, EcFormat* format, u32*
 u32 qe_ECPointEncode(const EcCurve& curve, const EcPoint& point, EcFormat format, u32 length,
                      u8* out) {
   const EcField& field = *curve.prime;
-  const u32 size = (field.bits + 7) / 8;
+  const u32 size = field.bytes();
   if (!out) return nullPointOutput;
   if (length < lengthOf(format, size)) return bufferTooShort;
   if (qe_MpIsZero(field.words, point.x) && qe_MpIsZero(field.words, point.y))
@@ -103,7 +103,7 @@ u32 qe_ECPointEncode(const EcCurve& curve, const EcPoint& point, EcFormat format
 
 u32 qe_ECPointDecode(const EcCurve& curve, u32 length, const u8* bytes, EcPoint& out) {
   const EcField& field = *curve.prime;
-  const u32 size = (field.bits + 7) / 8;
+  const u32 size = field.bytes();
   if (!length) return bufferTooShort;
   const u8 first = bytes[0];
   if (first < 2 || first > 7 || first == 5) return invalidValue;

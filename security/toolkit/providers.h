@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 
 #include "security/toolkit/objects.h"
 
@@ -16,6 +17,10 @@ namespace qe {
 
 using u8 = uint8_t;
 using u32 = uint32_t;
+
+// The type of the functions that an entry can hold.
+template <class Pointer>
+using Entry = std::remove_pointer_t<Pointer>;
 
 struct AesEntries {
   // The mode word: bits 0-6 the mode (1 ECB, 2 CBC, 3 CFB-128, 4 OFB, 5 key wrap, 6 CFB-8, 7 CTR,

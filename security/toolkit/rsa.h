@@ -2,7 +2,6 @@
 
 #include <array>
 #include <memory>
-#include <type_traits>
 
 #include "security/toolkit/context.h"
 #include "security/toolkit/engine/rsa_numbers.h"
@@ -11,9 +10,6 @@
 // share with the operations. The two providers differ only in whether their parameters make private
 // operations blind the input.
 namespace qe::rsa {
-
-template <class Pointer>
-using Entry = std::remove_pointer_t<Pointer>;
 
 Entry<decltype(RsaEntries::paramsCreate)> paramsCreate, paramsCreateBlinding;
 Entry<decltype(RsaEntries::paramsGet)> paramsGet;
