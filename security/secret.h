@@ -5,6 +5,12 @@
 
 namespace yul::crypto {
 
+// For what mustn't stay in memory: the compiler can't leave it out.
+inline void wipe(void* bytes, std::size_t size) {
+  std::memset(bytes, 0, size);
+  asm volatile("" : : "r"(bytes) : "memory");  // someone might still read them
+}
+
 // A string that is wiped at its end. Reserve its length first: one that grows leaves its bytes
 // where they were.
 class Secret : public std::string {
@@ -15,8 +21,7 @@ class Secret : public std::string {
   Secret& operator=(const Secret&) = default;
   ~Secret() {
     resize(capacity());
-    std::memset(data(), 0, size());
-    asm volatile("" : : "r"(data()) : "memory");  // someone might still read them
+    wipe(data(), size());
   }
 };
 

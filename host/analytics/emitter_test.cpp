@@ -45,7 +45,7 @@ TEST_F(AnalyticsTest, RecordsWhatTheCoreReports) {
   std::vector<std::string> sent;
   kmx::kmxds::MessageSender sender("kmxds",
                                    [&](const auto& json, const auto&) { sent.push_back(json); });
-  kmx::ztl::KmxZtlEmitter emitter(*library, sender);
+  kmx::ztl::ZtlEmitter emitter(*library, sender);
   using IdType = Emitter::IdType;
   const struct {
     std::function<void(Emitter&)> report;
@@ -134,10 +134,8 @@ struct AnalyticsOff : AnalyticsTest {
 };
 
 TEST_F(AnalyticsOff, RecordsNothing) {
-  kmx::kmxds::MessageSender sender("kmxds", {});
-  kmx::ztl::KmxZtlEmitter emitter(*library, sender);
-  emitter.wipe({});
-  emitter.contactAdded(yul::pin::Pin("1"), "n", "m", "d");
+  kmx::ztl::KmxZtlEmitter(*library).wipe({});
+  kmx::ztl::KmxZtlEmitter(*library).contactAdded(yul::pin::Pin("1"), "n", "m", "d");
   const kgx::core::Profile profile;
   kmx::ztl::KgxZtlEmitter(*library, "kgxgroups", profile, {}, {})
       .calendarEvent({}, profile.pin.text(), 7, true, "", "", "", "");

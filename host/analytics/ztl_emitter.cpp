@@ -184,6 +184,15 @@ void KmxZtlEmitter::messageReplied(std::int32_t elapsedTime, std::uint32_t stack
 }
 
 void KmxZtlEmitter::deliveryFailed(const std::string& messageId, const std::string& reason) {
+  sendUsage(library_, "deliveryFailed",
+            [&](Event& event) { event.Insert("messageId", messageId).Insert("reason", reason); });
+}
+
+void KmxZtlEmitter::setUserName(const std::string& first, const std::string& last) {
+  library_.SetUserName(first, last);
+}
+
+void ZtlEmitter::deliveryFailed(const std::string& messageId, const std::string& reason) {
   std::string json;
   yul::json::Object(json)
       .addObject("eventReport")
@@ -191,10 +200,6 @@ void KmxZtlEmitter::deliveryFailed(const std::string& messageId, const std::stri
       .add("deliveryFailureMessageId", messageId)
       .add("deliveryFailureErrorMessage", reason);
   sender_.sendMessage(json, "Delivery failure", "");
-}
-
-void KmxZtlEmitter::setUserName(const std::string& first, const std::string& last) {
-  library_.SetUserName(first, last);
 }
 
 }  // namespace kmx::ztl

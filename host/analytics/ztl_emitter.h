@@ -11,11 +11,10 @@ class MessageSender;
 
 namespace kmx::ztl {
 
-// Reports to the platform's analytics library; of failed deliveries it tells the user interface.
+// Reports to the platform's analytics library.
 class KmxZtlEmitter : public metrics::Emitter {
  public:
-  KmxZtlEmitter(ZTL::ZTL& library, kmxds::MessageSender& sender)
-      : library_(library), sender_(sender) {}
+  explicit KmxZtlEmitter(ZTL::ZTL& library) : library_(library) {}
 
   void addPBoxItem(std::int64_t pcid, std::int32_t icon) override;
   void removePBoxItems(std::int64_t pcid, std::uint32_t count, const char* eventPath) override;
@@ -50,6 +49,17 @@ class KmxZtlEmitter : public metrics::Emitter {
 
  private:
   ZTL::ZTL& library_;
+};
+
+// The core's emitter: it tells the user interface of failed deliveries, not the library.
+class ZtlEmitter : public KmxZtlEmitter {
+ public:
+  ZtlEmitter(ZTL::ZTL& library, kmxds::MessageSender& sender)
+      : KmxZtlEmitter(library), sender_(sender) {}
+
+  void deliveryFailed(const std::string& messageId, const std::string& reason) override;
+
+ private:
   kmxds::MessageSender& sender_;
 };
 

@@ -14,6 +14,7 @@
 #include "runtime/log/sinks.h"
 #include "runtime/os/system_error.h"
 #include "runtime/os/unlinker.h"
+#include "security/secret.h"
 #include "security/toolkit/api.h"
 #include "security/toolkit/register.h"
 
@@ -129,7 +130,7 @@ struct Toolkit {
     u32 seedLength = sizeof seed;
     failed("qe_SeedFromSystem", qe_SeedFromSystem(&seedLength, seed, context)) ||
         failed("qe_RngCreate", qe_RngCreate(seedLength, seed, nullptr, nullptr, 0, &rng, context));
-    ::explicit_bzero(seed, sizeof seed);
+    yul::crypto::wipe(seed, sizeof seed);
     return result;
   }
   void prv_destroy() {
@@ -143,7 +144,7 @@ struct Secrets {
   u8 key[32], iv[16], hmacKey[32], mac[32], work[8192], keyBlock[34], encryptedKey[1024];
 
   Secrets() = default;
-  ~Secrets() { ::explicit_bzero(this, sizeof *this); }
+  ~Secrets() { yul::crypto::wipe(this, sizeof *this); }
   Secrets(const Secrets&) = delete;
   Secrets& operator=(const Secrets&) = delete;
 };

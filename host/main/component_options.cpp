@@ -54,7 +54,8 @@ std::vector<std::string> ComponentOptions::prv_directories(const char* key, bool
 Path ComponentOptions::dataDirectory() const { return config.get<Path>("dataDir"); }
 
 yul::http::Multi::Settings ComponentOptions::http() const {
-  return {.maxConnects = prv_number("http.maxCachedConnections"),
+  constexpr int unlogged = 10;
+  return {.maxConnects = config.get<std::uint32_t>("http.maxCachedConnections", unlogged),
           .caInfo = Path(service_.resourceDir()) / prv_text("http.trustedCertificatesFile")};
 }
 
@@ -68,6 +69,7 @@ db::MasterDb::Config ComponentOptions::masterDb(std::function<void()> onRemains)
   const auto secondsSinceSunday = [&service = service_](const std::string& zone, long time) {
     return service.secondsSinceSunday(zone, time);
   };
+  const auto simulateError = config.getOptional<bool>("database.master.simulate_init_error");
   return {.maxConversations = prv_number("database.master.config.maxConversations"),
           .maxBlockedConversations = prv_number("database.master.config.maxBlockedConversations"),
           .maxMessages = prv_number("database.master.config.maxMessages"),
@@ -96,6 +98,7 @@ db::MasterDb::Config ComponentOptions::masterDb(std::function<void()> onRemains)
           .onRemains = std::move(onRemains),
           .database = {.maxSizeToPatchInMemory =
                            config.get<std::uint64_t>("database.maxSizeToPatchInMemory"),
+                       .simulateError = simulateError.value_or(false),
                        .key = service_.deviceInfo().databaseKey}};
 }
 

@@ -108,7 +108,7 @@ class Main {
   kmxds::MessageSender ui_;                          // what the core shows the user
   UiMessageRouter router_;                           // what he does, to the core, groups_ or ads_
   const std::unique_ptr<UiCommunicator> uiChannel_;  // on which that arrives
-  ztl::KmxZtlEmitter emitter_;  // events for analytics; failed deliveries, for the user
+  ztl::ZtlEmitter emitter_;     // events for analytics; failed deliveries, for the user
   Transport transport_;         // the connection to the relay: packets, both ways
   hvx::YulImSender sender_;     // makes packets of messages
   PlatformPublisher platform_;  // messages of the device's other components, both ways

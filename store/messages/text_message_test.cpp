@@ -715,13 +715,19 @@ TEST_F(Growth, ALongChatIsGoneAtOnceAndItsTextsGoBitByBit) {
                           true, false, "", std::nullopt, 5);
     TextMessage(db, *chat, member(1), Type::CallEvent, {.content = "", .foreignId = event.id});
     ConfInviteRequest::create(db, member(2), User(db, 3));
-    db.run("update TextMessages set ExpiryTimestamp = 1, State = 4 where Flags & 1");  // unread
     const yul::db::Transaction undone(db->database());
     return steps(remove);
   };
   const auto few = effort(1000);
   db.run("delete from TextMessages");
   EXPECT_LE(effort(9900), few + few / 10);
+
+  // Unread ones are counted, at some steps each.
+  db.run("update TextMessages set ExpiryTimestamp = 1, State = 4, Flags = 1");
+  {
+    const yul::db::Transaction undone(db->database());
+    EXPECT_LE(steps(remove), few + 20 * 9900);
+  }
 
   const auto scans = db.scans();
   const auto sender = member(1);
