@@ -2,7 +2,7 @@
 #   x_test.cpp    a test program of its own, x_test, linked with testing/
 #   x_bench.cpp   a benchmark program, bench/x_bench, with the messages of x_bench.proto, if any
 #   x_fuzz.cpp    a fuzz target: a program x_fuzz, and a test that runs it for a few seconds on the
-#                 inputs in x_fuzz.corpus/, when there are any
+#                 inputs in x_fuzz.corpus/, when there are any, always in the same order
 #   all others    the core
 
 set(special_names "_(test|bench|fuzz)\\.cpp$")
@@ -81,7 +81,7 @@ function(add_tests)
       target_link_options(${name} PRIVATE -fsanitize=fuzzer)
       target_link_libraries(${name} PRIVATE testing)
       file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/fuzz/${name})
-      add_test(NAME ${folder}/${name} COMMAND ${name} -max_total_time=3 -timeout=10
+      add_test(NAME ${folder}/${name} COMMAND ${name} -seed=1 -max_total_time=3 -timeout=10
         -rss_limit_mb=1024 -print_final_stats=0 -verbosity=0
         ${CMAKE_BINARY_DIR}/fuzz/${name} ${corpus})
     endforeach()

@@ -371,6 +371,12 @@ TEST(Calendar, ConferenceInTexts) {
           {.moderatorPhone = "555 01", .moderatorAccessCode = "2", .participantAccessCode = "3"},
           "a  b", ' '),
       "CCM:55501x2 a  b");
+  EXPECT_EQ(composeConferenceText({.moderatorPhone = "1",
+                                   .moderatorAccessCode = "",
+                                   .participantPhone = "2",
+                                   .participantAccessCode = " "},
+                                  "a", ' '),
+            "CCM:1 CCP:2 a");  // nobody reads a mere x
 }
 
 TEST(Calendar, TextsAreCutBetweenCharacters) {

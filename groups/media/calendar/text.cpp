@@ -51,12 +51,17 @@ std::optional<std::uint32_t> uriToUid(const std::string& uri) {
 std::string composeConferenceText(const ConferenceInfo& info, std::string_view text,
                                   char separator) {
   std::string result;
+  // Else the reader would take "555 0100" for a phone and a word.
+  const auto joined = [&](std::string words) {
+    std::erase(words, separator);
+    return words;
+  };
   const auto add = [&](const char* kind, const auto& phone, const auto& accessCode) {
     if (!phone) return;
-    std::string token = kind + *phone;
-    if (accessCode) token.append("x").append(*accessCode);
-    std::erase(token, separator);  // else the reader would take "555 0100" for a phone and a word
-    result.append(token) += separator;
+    result.append(kind).append(joined(*phone));
+    const std::string code = joined(accessCode.value_or(""));
+    if (!code.empty()) result.append("x").append(code);
+    result += separator;
   };
   add("CCM:", info.moderatorPhone, info.moderatorAccessCode);
   add("CCP:", info.participantPhone, info.participantAccessCode);
