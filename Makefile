@@ -14,7 +14,7 @@ test: packages
 run: packages
 	cmake --preset release
 	cmake --build --preset release --target kmxcore kmxhost_java
-	@hosts/demo
+	@programs/demo
 
 bench: packages
 	cmake --preset release -DKMX_BENCHMARKS=ON

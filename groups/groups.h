@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "messaging/relay/message.h"
+#include "ports/relay/message.h"
 #include "runtime/version/version.h"
 #include "ui_service/search/search_provider.h"
 

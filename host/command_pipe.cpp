@@ -5,8 +5,8 @@
 #include <cerrno>
 #include <tuple>
 
-#include "host/init_error.h"
 #include "host/ui_communicator.h"
+#include "ports/device/init_error.h"
 #include "runtime/log/log.h"
 #include "runtime/os/system_error.h"
 

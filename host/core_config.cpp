@@ -2,7 +2,7 @@
 
 #include <boost/program_options.hpp>
 
-#include "host/service.h"
+#include "ports/device/service.h"
 #include "runtime/log/log.h"
 #include "runtime/log/sinks.h"
 #include "runtime/main/main.h"

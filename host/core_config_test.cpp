@@ -4,7 +4,7 @@
 
 #include <boost/program_options.hpp>
 
-#include "hosts/cpp/host.h"
+#include "programs/cpp_host/host.h"
 #include "runtime/log/sinks.h"
 #include "runtime/main/main.h"
 #include "runtime/text/files.h"

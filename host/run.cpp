@@ -1,9 +1,9 @@
 #include "host/run.h"
 
 #include "host/core_config.h"
-#include "host/device_info.h"
 #include "host/main/main.h"
-#include "host/service.h"
+#include "ports/device/device_info.h"
+#include "ports/device/service.h"
 #include "runtime/main/main.h"
 
 namespace kmx::marlow {

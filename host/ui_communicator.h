@@ -5,7 +5,7 @@
 #include <iosfwd>
 #include <string>
 
-#include "host/service.h"
+#include "ports/device/service.h"
 #include "runtime/io/event.h"
 
 namespace yul::io {

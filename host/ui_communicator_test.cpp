@@ -6,7 +6,7 @@
 #include <boost/program_options.hpp>
 
 #include "host/ui_message_router.h"
-#include "hosts/cpp/host.h"
+#include "programs/cpp_host/host.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/main/config.h"
 #include "testing/captured_log.h"

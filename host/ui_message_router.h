@@ -4,7 +4,7 @@
 #include <iosfwd>
 #include <string>
 
-#include "host/service.h"
+#include "ports/device/service.h"
 
 namespace kmx::marlow {
 

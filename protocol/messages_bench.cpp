@@ -2,7 +2,7 @@
 #include <benchmark/benchmark.h>
 
 #include "messages_bench.pb.h"
-#include "protocol/text_message.h"
+#include "protocol/chats/text_message.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "security/kp_crypto.h"
 #include "security/objects.h"
-#include "security/toolkit/der.h"
+#include "security/toolkit/rsa/der.h"
 
 // The facade's operations with key pairs.
 namespace yul::crypto {

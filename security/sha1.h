@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "security/toolkit/sha.h"
+#include "security/toolkit/hashes/sha.h"
 
 namespace yul::crypto {
 

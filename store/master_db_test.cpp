@@ -8,7 +8,7 @@
 #include "runtime/text/files.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
-#include "store/messages/conversation.h"
+#include "store/messages/conversations/conversation.h"
 #include "store/query.h"
 #include "testing/master_db.h"
 

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "host/uri.h"
 #include "protocol/enumeration.h"
+#include "protocol/uri.h"
 #include "runtime/db/errors.h"
 #include "runtime/pin/pin.h"
 #include "store/sql.h"

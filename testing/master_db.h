@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "security/key_store/db_key_store.h"
 #include "security/kp_crypto.h"
+#include "store/keys/db_key_store.h"
 #include "store/master_db.h"
 #include "testing/sqlite.h"
 #include "testing/temp_dir.h"

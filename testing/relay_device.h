@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <string>
 
-#include "host/transport.h"
+#include "ports/relay/transport.h"
 #include "runtime/io/async_loop.h"
 #include "store/profile/profile.h"
 #include "store/profile/server_requests_state.h"

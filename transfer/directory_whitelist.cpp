@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "host/init_error.h"
+#include "ports/device/init_error.h"
 #include "runtime/unbuilt.h"
 
 namespace kmx::core {

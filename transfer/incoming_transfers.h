@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "messaging/relay/envelope.h"
+#include "ports/relay/envelope.h"
 #include "transfer/file_transfer_manager.h"
 
 namespace yul::pin {

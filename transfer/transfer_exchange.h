@@ -1,6 +1,6 @@
 #pragma once
 
-#include "messaging/relay/message.h"
+#include "ports/relay/message.h"
 #include "transfer/file_transfer_manager.h"
 
 namespace kmx::core {

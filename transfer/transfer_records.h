@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "store/messages/file_transfer.h"
+#include "store/messages/transfers/file_transfer.h"
 #include "transfer/file_transfer_manager.h"
 
 namespace kmx::data {

@@ -1,8 +1,8 @@
 #include <array>
 
+#include "ports/ui/list_message.h"
+#include "ports/ui/list_types.h"
 #include "store/people/emittable_user.h"
-#include "ui_service/sending/list_message.h"
-#include "ui_service/sending/list_types.h"
 
 namespace kmx::data {
 

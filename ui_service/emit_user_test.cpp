@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
+#include "ports/ui/message_sender.h"
 #include "store/people/emittable_user.h"
 #include "store/profile/server_requests_state.h"
 #include "testing/master_db.h"
-#include "ui_service/sending/message_sender.h"
 
 namespace kmx::data {
 namespace {

@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-#include "host/uri.h"
+#include "protocol/uri.h"
 #include "runtime/http/request_options.h"
 #include "services/identity/token_manager.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "channels/messenger/channel_messenger.h"
-#include "security/protection/policy.h"
+#include "messaging/protection/policy.h"
 
 namespace kmx::channels {
 

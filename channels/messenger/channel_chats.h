@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "channels/messenger/channel_messenger.h"
-#include "messaging/relay/envelope.h"
-#include "messaging/relay/message.h"
+#include "ports/relay/envelope.h"
+#include "ports/relay/message.h"
 
 namespace yul::json {
 class Object;

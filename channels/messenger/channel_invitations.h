@@ -1,7 +1,7 @@
 #pragma once
 
 #include "channels/messenger/channel_messenger.h"
-#include "messaging/relay/envelope.h"
+#include "ports/relay/envelope.h"
 
 namespace yul::yul_im {
 struct ChannelInvitation;

@@ -15,9 +15,9 @@
 #include "channels/messenger/post_marks.h"
 #include "channels/messenger/preferences.h"
 #include "channels/messenger/subscriptions.h"
+#include "ports/ui/message_sender.h"
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
-#include "ui_service/sending/message_sender.h"
 
 namespace kmx::channels {
 namespace {

@@ -5,7 +5,7 @@
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
-#include "store/messages/participant.h"
+#include "store/messages/conversations/participant.h"
 #include "store/query.h"
 
 namespace kmx::data {

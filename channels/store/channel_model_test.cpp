@@ -10,10 +10,10 @@
 #include "channels/store/comment.h"
 #include "channels/store/notification.h"
 #include "channels/store/post.h"
+#include "ports/ui/list_message.h"
 #include "runtime/db/transaction.h"
 #include "store/profile/event_flags.h"
 #include "testing/master_db.h"
-#include "ui_service/sending/list_message.h"
 
 namespace kmx::channels::data {
 namespace {

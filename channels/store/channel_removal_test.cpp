@@ -18,10 +18,10 @@
 #include "channels/store/post.h"
 #include "channels/store/post_image.h"
 #include "channels/store/stats.h"
+#include "ports/ui/list_message.h"
 #include "runtime/db/transaction.h"
 #include "store/people/user.h"
 #include "testing/master_db.h"
-#include "ui_service/sending/list_message.h"
 
 namespace kmx::channels::data {
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "channels/store/record.h"
-#include "store/messages/conversation.h"
+#include "store/messages/conversations/conversation.h"
 
 namespace kmx::channels::data {
 

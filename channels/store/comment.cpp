@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "channels/store/channel_data.h"
+#include "ports/ui/message_sender.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "store/query.h"
-#include "ui_service/sending/message_sender.h"
 
 namespace kmx::channels::data {
 

@@ -6,12 +6,12 @@
 #include "channels/store/conversation.h"
 #include "channels/store/flagged.h"
 #include "channels/store/notification.h"
+#include "ports/ui/list_message.h"
 #include "runtime/json/errors.h"
 #include "runtime/json/reader.h"
 #include "store/profile/event_flags.h"
 #include "testing/element.h"
 #include "testing/master_db.h"
-#include "ui_service/sending/list_message.h"
 
 namespace kmx::channels::data {
 namespace {

@@ -2,10 +2,10 @@
 
 #include "channels/store/channel_data.h"
 #include "channels/store/comment.h"
+#include "ports/ui/list_message.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "store/query.h"
-#include "ui_service/sending/list_message.h"
 
 namespace kmx::channels::data {
 

@@ -2,10 +2,10 @@
 
 #include "channels/store/channel.h"
 #include "channels/store/sequence.h"
+#include "ports/ui/list_message.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "store/query.h"
-#include "ui_service/sending/list_message.h"
 
 // Posts and comments have a table each, and the same rules.
 namespace kmx::channels::data {

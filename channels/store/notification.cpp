@@ -1,10 +1,10 @@
 #include "channels/store/notification.h"
 
 #include "channels/store/channel.h"
+#include "ports/ui/list_message.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "store/query.h"
-#include "ui_service/sending/list_message.h"
 
 namespace kmx::channels::data {
 

@@ -1,12 +1,12 @@
 #include "channels/store/post.h"
 
 #include "channels/store/channel_data.h"
+#include "ports/ui/list_message.h"
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "store/profile/event_flags.h"
 #include "store/query.h"
-#include "ui_service/sending/list_message.h"
 
 namespace kmx::channels::data {
 

@@ -13,11 +13,11 @@
 #include "channels/store/comment.h"
 #include "channels/store/pending_post.h"
 #include "channels/store/post_image.h"
+#include "ports/ui/list_message.h"
 #include "runtime/db/transaction.h"
 #include "testing/captured_log.h"
 #include "testing/element.h"
 #include "testing/master_db.h"
-#include "ui_service/sending/list_message.h"
 
 namespace kmx::channels::data {
 namespace {

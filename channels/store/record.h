@@ -2,7 +2,7 @@
 
 #include <sstream>
 
-#include "host/uri.h"
+#include "protocol/uri.h"
 #include "store/record.h"
 
 // What the records of channels have in common; the rules of store/record.h hold for them, too.

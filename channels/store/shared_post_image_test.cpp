@@ -1,4 +1,4 @@
-#include "channels/store/shared_post_image.h"
+#include "store/messages/texts/shared_post_image.h"
 
 #include <gmock/gmock.h>
 
@@ -8,7 +8,7 @@
 #include "runtime/json/errors.h"
 #include "runtime/json/reader.h"
 #include "runtime/text/files.h"
-#include "store/messages/text_message_context.h"
+#include "store/messages/texts/text_message_context.h"
 #include "testing/element.h"
 #include "testing/master_db.h"
 

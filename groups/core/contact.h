@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "groups/storage/uri.h"
+#include "groups/common/uri.h"
 #include "runtime/db/sql.h"
 #include "runtime/pin/pin.h"
 

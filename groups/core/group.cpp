@@ -2,9 +2,9 @@
 
 #include <ostream>
 
+#include "groups/common/files.h"
+#include "groups/common/uri.h"
 #include "groups/storage/access_interface.h"
-#include "groups/storage/files.h"
-#include "groups/storage/uri.h"
 #include "runtime/db/database.h"
 #include "runtime/db/errors.h"
 #include "runtime/db/query.h"

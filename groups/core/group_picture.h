@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "groups/storage/uri.h"
+#include "groups/common/uri.h"
 
 namespace kgx::data {
 

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "groups/storage/constants.h"
-#include "groups/storage/record.h"
+#include "groups/common/constants.h"
+#include "groups/storage/records/record.h"
 
 namespace kgx::data {
 class Group;

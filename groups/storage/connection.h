@@ -5,7 +5,7 @@
 #include <optional>
 #include <tuple>
 
-#include "groups/storage/profiler.h"
+#include "groups/common/profiler.h"
 #include "runtime/db/database.h"
 #include "runtime/db/errors.h"
 #include "runtime/db/query.h"

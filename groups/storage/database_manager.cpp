@@ -1,9 +1,9 @@
 #include "groups/storage/database_manager.h"
 
+#include "groups/common/text.h"
 #include "groups/core/group.h"
 #include "groups/core/profile.h"
-#include "groups/storage/member_repair.h"
-#include "groups/storage/text.h"
+#include "groups/storage/device/member_repair.h"
 #include "runtime/db/transaction.h"
 #include "runtime/text/hex.h"
 #include "security/kp_crypto.h"

@@ -9,15 +9,15 @@
 
 #include "groups/core/group_picture.h"
 #include "groups/core/group_update_item.h"
-#include "groups/storage/chat_store.h"
+#include "groups/storage/chats/chat_store.h"
+#include "groups/storage/chats/conversation_store.h"
 #include "groups/storage/connection.h"
-#include "groups/storage/contact_store.h"
-#include "groups/storage/conversation_store.h"
-#include "groups/storage/general_database.h"
-#include "groups/storage/invitation_database.h"
-#include "groups/storage/restore_store.h"
-#include "groups/storage/shared_database.h"
-#include "groups/storage/unsent_message_store.h"
+#include "groups/storage/device/contact_store.h"
+#include "groups/storage/device/general_database.h"
+#include "groups/storage/device/invitation_database.h"
+#include "groups/storage/device/restore_store.h"
+#include "groups/storage/outbox/unsent_message_store.h"
+#include "groups/storage/records/shared_database.h"
 #include "runtime/os/permissions.h"
 
 namespace kgx::database {

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "groups/storage/persisted_connection.h"
-#include "groups/storage/text.h"
+#include "groups/common/text.h"
+#include "groups/storage/outbox/persisted_connection.h"
 #include "groups/sync/message_context.h"
 #include "runtime/io/async_loop.h"
 #include "testing/captured_log.h"

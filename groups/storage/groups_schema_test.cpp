@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "groups/storage/constants.h"
+#include "groups/common/constants.h"
 #include "groups/storage/groups_scripts.h"
 #include "runtime/db/errors.h"
 #include "testing/captured_log.h"

@@ -1,7 +1,7 @@
 #include "groups/sync/key_pair.h"
 
-#include "groups/storage/data_buffer.h"
-#include "groups/storage/errors.h"
+#include "groups/common/data_buffer.h"
+#include "groups/common/errors.h"
 #include "runtime/log/log.h"
 
 namespace kgx::crypto {

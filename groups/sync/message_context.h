@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "groups/storage/data_buffer.h"
+#include "groups/common/data_buffer.h"
 #include "runtime/pin/pin.h"
 
 namespace kgx::msg {

@@ -5,7 +5,7 @@
 #include <cerrno>
 #include <utility>
 
-#include "host/init_error.h"
+#include "ports/device/init_error.h"
 #include "runtime/log/log.h"
 #include "runtime/os/system_error.h"
 

@@ -5,9 +5,9 @@
 
 #include "host/android/java.h"
 #include "host/command_pipe.h"
-#include "host/device_info.h"
-#include "host/service.h"
 #include "host/ui_communicator.h"
+#include "ports/device/device_info.h"
+#include "ports/device/service.h"
 
 namespace kmx::android {
 

@@ -8,8 +8,8 @@
 #include <thread>
 
 #include "host/android/main_loop_thread.h"
-#include "host/init_error.h"
 #include "platform/ares_ext.h"
+#include "ports/device/init_error.h"
 #include "runtime/os/system_error.h"
 #include "runtime/text/files.h"
 #include "testing/captured_log.h"

@@ -3,8 +3,8 @@
 #include <unistd.h>
 
 #include "host/core_config.h"
-#include "host/device_info.h"
-#include "host/service.h"
+#include "ports/device/device_info.h"
+#include "ports/device/service.h"
 #include "runtime/main/config.h"
 
 namespace kmx::marlow {

@@ -14,7 +14,7 @@
 #include "messaging/conversations/conversation_manager.h"
 #include "messaging/hvx_messenger/hvx_messenger.h"
 #include "messaging/invitations/invitation_manager.h"
-#include "messaging/relay/yul_im_sender.h"
+#include "ports/relay/yul_im_sender.h"
 #include "runtime/http/multi.h"
 #include "services/goods/virtual_goods_manager.h"
 #include "services/partner_apps/partner_app_manager.h"

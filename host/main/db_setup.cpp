@@ -2,10 +2,10 @@
 
 #include <cerrno>
 
-#include "host/device_info.h"
-#include "host/init_error.h"
 #include "host/main/component_options.h"
-#include "host/service.h"
+#include "ports/device/device_info.h"
+#include "ports/device/init_error.h"
+#include "ports/device/service.h"
 #include "runtime/db/errors.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
@@ -13,7 +13,7 @@
 #include "runtime/os/system_error.h"
 #include "runtime/pin/pin.h"
 #include "store/endpoint_db.h"
-#include "store/messages/conversation.h"
+#include "store/messages/conversations/conversation.h"
 #include "store/query.h"
 
 namespace kmx::marlow {

@@ -5,8 +5,8 @@
 #include <functional>
 #include <string>
 
-#include "security/key_store/db_key_store.h"
 #include "store/id_generator.h"
+#include "store/keys/db_key_store.h"
 #include "store/master_db.h"
 #include "store/profile/profile.h"
 #include "store/profile/server_requests_state.h"

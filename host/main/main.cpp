@@ -1,15 +1,15 @@
 #include "host/main/main.h"
 
-#include "host/counter.h"
 #include "host/main/component_options.h"
-#include "host/notifier.h"
-#include "host/sdk_receiver.h"
-#include "host/service.h"
 #include "platform/ids.h"
+#include "ports/analytics/counter.h"
+#include "ports/device/notifier.h"
+#include "ports/device/sdk_receiver.h"
+#include "ports/device/service.h"
 #include "runtime/db/errors.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
-#include "store/messages/conversation.h"
+#include "store/messages/conversations/conversation.h"
 
 namespace kmx::marlow {
 namespace {

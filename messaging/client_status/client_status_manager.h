@@ -3,8 +3,8 @@
 #include <chrono>
 #include <memory>
 
-#include "messaging/relay/envelope.h"
-#include "messaging/relay/message.h"
+#include "ports/relay/envelope.h"
+#include "ports/relay/message.h"
 
 namespace yul::io {
 class AsyncLoop;

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "messaging/invitations/invitation_data.h"
-#include "messaging/relay/rate_limiter.h"
+#include "ports/relay/rate_limiter.h"
 #include "runtime/pin/pin.h"
 
 namespace kmx::data {

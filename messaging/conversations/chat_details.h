@@ -4,8 +4,8 @@
 #include <string>
 
 #include "messaging/conversations/conversation_manager.h"
-#include "messaging/relay/envelope.h"
-#include "store/messages/small_records.h"
+#include "ports/relay/envelope.h"
+#include "store/messages/texts/small_records.h"
 
 namespace yul::json::parser {
 class Array;

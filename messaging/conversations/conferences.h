@@ -7,7 +7,7 @@
 
 #include "messaging/conversations/conversation_manager.h"
 #include "messaging/conversations/participants.h"
-#include "messaging/relay/envelope.h"
+#include "ports/relay/envelope.h"
 #include "store/record.h"
 
 namespace yul::json::parser {

@@ -3,9 +3,9 @@
 #include <string>
 
 #include "messaging/conversations/conversation_manager.h"
-#include "messaging/relay/envelope.h"
+#include "ports/relay/envelope.h"
+#include "ports/ui/message_sender.h"
 #include "store/record.h"
-#include "ui_service/sending/message_sender.h"
 
 namespace yul::yul_im {
 struct EphemeralMessageUpdate;

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "messaging/conversations/conversation_manager.h"
-#include "store/messages/conversation.h"
+#include "store/messages/conversations/conversation.h"
 
 namespace kmx::data {
 class TextMessage;

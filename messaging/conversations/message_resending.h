@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "messaging/conversations/conversation_manager.h"
-#include "messaging/relay/rate_limiter.h"
+#include "ports/relay/rate_limiter.h"
 #include "store/record.h"
 
 namespace kmx::data {

@@ -5,8 +5,8 @@
 #include <string>
 
 #include "messaging/conversations/conversation_manager.h"
-#include "messaging/relay/envelope.h"
-#include "store/messages/conversation.h"
+#include "ports/relay/envelope.h"
+#include "store/messages/conversations/conversation.h"
 
 namespace yul::io {
 class TimerTask;

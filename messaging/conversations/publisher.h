@@ -3,8 +3,8 @@
 #include <vector>
 
 #include "messaging/conversations/conversation_manager.h"
-#include "store/messages/conversation.h"
-#include "ui_service/sending/message_sender.h"
+#include "ports/ui/message_sender.h"
+#include "store/messages/conversations/conversation.h"
 
 namespace kmx::data {
 class TextMessage;

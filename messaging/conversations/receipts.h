@@ -4,8 +4,8 @@
 #include <string>
 
 #include "messaging/conversations/conversation_manager.h"
-#include "messaging/relay/envelope.h"
-#include "messaging/relay/message.h"
+#include "ports/relay/envelope.h"
+#include "ports/relay/message.h"
 #include "store/record.h"
 
 namespace yul::yul_im {

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "messaging/conversations/conversation_manager.h"
-#include "messaging/relay/envelope.h"
+#include "ports/relay/envelope.h"
 #include "store/record.h"
 
 namespace yul::yul_im {

@@ -4,8 +4,8 @@
 #include <memory>
 #include <string_view>
 
-#include "messaging/relay/envelope.h"
-#include "messaging/relay/message.h"
+#include "ports/relay/envelope.h"
+#include "ports/relay/message.h"
 #include "runtime/concern.h"
 #include "services/identity/token_manager.h"
 

@@ -6,7 +6,7 @@
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
 #include "messaging/hvx_messenger/outstanding_requests.h"
-#include "messaging/relay/yul_im_sender.h"
+#include "ports/relay/yul_im_sender.h"
 #include "protocol/tle.h"
 #include "runtime/guarded.h"
 #include "runtime/log/log.h"

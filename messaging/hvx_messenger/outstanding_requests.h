@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
-#include "messaging/relay/yul_im_sender.h"
+#include "ports/relay/yul_im_sender.h"
 #include "protocol/message_type.h"
 
 namespace yul::yul_im {

@@ -2,16 +2,16 @@
 
 #include <unordered_map>
 
-#include "host/platform_publisher.h"
 #include "messaging/conversations/chat_details.h"
 #include "messaging/conversations/conversation_manager.h"
 #include "messaging/conversations/sending.h"
+#include "messaging/protection/protection_manager.h"
+#include "messaging/protection/secondary_keys.h"
+#include "ports/device/platform_publisher.h"
 #include "runtime/guarded.h"
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/text/base64.h"
-#include "security/protection/protection_manager.h"
-#include "security/protection/secondary_keys.h"
 
 namespace kmx::core {
 

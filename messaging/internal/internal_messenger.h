@@ -4,9 +4,9 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "security/protection/secondary_keys.h"
+#include "messaging/protection/secondary_keys.h"
+#include "ports/ui/message_sender.h"
 #include "store/record.h"
-#include "ui_service/sending/message_sender.h"
 
 namespace kmx::marlow {
 class PlatformPublisher;

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "messaging/cmime/cmime_messenger.h"
-#include "messaging/relay/envelope.h"
+#include "ports/relay/envelope.h"
+#include "ports/ui/message_sender.h"
 #include "store/people/invitation.h"
-#include "ui_service/sending/message_sender.h"
 
 namespace yul::crypto {
 class KpCrypto;

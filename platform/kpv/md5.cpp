@@ -3,7 +3,7 @@
 
 #include <openssl/md5.h>
 
-#include "security/toolkit/hash_provider.h"
+#include "security/toolkit/hashes/hash_provider.h"
 
 namespace qe {
 

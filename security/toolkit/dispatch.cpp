@@ -1,8 +1,8 @@
 #include <cstring>
 #include <string_view>
 
-#include "security/toolkit/aes_modes.h"
 #include "security/toolkit/api.h"
+#include "security/toolkit/ciphers/aes_modes.h"
 
 // The operations that choose the provider from one of their arguments.
 using namespace qe;

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "security/toolkit/api.h"
+#include "security/toolkit/random/seeding.h"
 #include "security/toolkit/register.h"
-#include "security/toolkit/seeding.h"
 #include "testing/toolkit.h"
 
 using namespace testing;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/init_error.h"
+#include "ports/device/init_error.h"
 
 namespace kmx::core {
 

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "host/init_error.h"
+#include "ports/device/init_error.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/os/text.h"

@@ -2,9 +2,9 @@
 
 #include <thread>
 
-#include "host/init_error.h"
 #include "platform/ids.h"
 #include "platform/tokens.h"
+#include "ports/device/init_error.h"
 #include "runtime/io/async_loop.h"
 #include "services/identity/qaid_client.h"
 #include "services/identity/token_client.h"

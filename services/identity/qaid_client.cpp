@@ -9,8 +9,8 @@
 #include <mutex>
 #include <utility>
 
-#include "host/init_error.h"
 #include "platform/ids.h"
+#include "ports/device/init_error.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/os/system_error.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "host/init_error.h"
+#include "ports/device/init_error.h"
 #include "runtime/db/errors.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "security/protection/policy.h"
+#include "messaging/protection/policy.h"
 
 namespace ZTL {
 class ZTL;

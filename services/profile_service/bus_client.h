@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "services/identity/token_manager.h"
-#include "store/messages/sticker_pack.h"
+#include "store/messages/stickers/sticker_pack.h"
 #include "store/profile/settings.h"
 #include "store/profile/states.h"
 

@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "host/init_error.h"
+#include "ports/device/init_error.h"
 #include "protocol/enumeration.h"
 
 namespace yul::json::parser {

@@ -3,17 +3,17 @@
 #include <gmock/gmock.h>
 
 #include "runtime/json/reader.h"
-#include "store/messages/conversation.h"
-#include "store/messages/location.h"
-#include "store/messages/picture_transfer.h"
-#include "store/messages/recent_update.h"
-#include "store/messages/recipient_state.h"
-#include "store/messages/sticker.h"
-#include "store/messages/sticker_pack.h"
-#include "store/messages/sticker_state.h"
-#include "store/messages/system_message.h"
-#include "store/messages/text_message_context.h"
-#include "store/messages/user_key_exchange.h"
+#include "store/keys/user_key_exchange.h"
+#include "store/messages/conversations/conversation.h"
+#include "store/messages/news/recent_update.h"
+#include "store/messages/news/system_message.h"
+#include "store/messages/stickers/sticker.h"
+#include "store/messages/stickers/sticker_pack.h"
+#include "store/messages/stickers/sticker_state.h"
+#include "store/messages/texts/location.h"
+#include "store/messages/texts/recipient_state.h"
+#include "store/messages/texts/text_message_context.h"
+#include "store/messages/transfers/picture_transfer.h"
 #include "testing/element.h"
 #include "testing/master_db.h"
 
@@ -68,7 +68,7 @@ TEST_F(MessageElements, HaveAllTheirMembers) {
                                  .isObsolete = true,
                                  .attemptsRemaining = 2};
   const auto change = [&](const FileTransfer::Changes& changes) {
-    return PictureTransfer::changeToJson(db, changes, 21).first;
+    return PictureTransfer::changeToJson(db, changes, 21);
   };
   const struct {
     const char* name;

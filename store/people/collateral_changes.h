@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "store/messages/user_key_exchange.h"
+#include "store/keys/user_key_exchange.h"
 #include "store/people/blocking.h"
 #include "store/people/invitation.h"
 #include "store/people/user.h"

@@ -4,7 +4,7 @@
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
-#include "store/messages/user_key_exchange.h"
+#include "store/keys/user_key_exchange.h"
 #include "store/people/blocking.h"
 #include "store/people/category.h"
 #include "store/people/collateral_changes.h"

@@ -13,7 +13,7 @@
 #include "security/kp_crypto.h"
 #include "security/shared_values.h"
 #include "store/apps/app.h"
-#include "store/messages/sticker_state.h"
+#include "store/messages/stickers/sticker_state.h"
 #include "store/people/emittable_user.h"
 #include "store/profile/server_requests_state.h"
 #include "store/profile/settings.h"

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "protocol/enumeration.h"
-#include "store/messages/conversation_search.h"
+#include "store/messages/conversations/conversation_search.h"
 
 namespace yul::json {
 class Array;

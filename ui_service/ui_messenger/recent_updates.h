@@ -1,6 +1,6 @@
 #pragma once
 
-#include "store/messages/recent_update.h"
+#include "store/messages/news/recent_update.h"
 #include "ui_service/ui_messenger/ui_messenger.h"
 
 namespace kmx::data {

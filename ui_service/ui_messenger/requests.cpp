@@ -1,8 +1,6 @@
 #include <type_traits>
 #include <unordered_map>
 
-#include "host/notifier.h"
-#include "host/stats.h"
 #include "messaging/conversations/chat_details.h"
 #include "messaging/conversations/conferences.h"
 #include "messaging/conversations/message_recall.h"
@@ -14,6 +12,7 @@
 #include "messaging/conversations/shared_ads.h"
 #include "messaging/conversations/typing.h"
 #include "messaging/updaters/media_updater.h"
+#include "ports/device/notifier.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "services/backup/backup_manager.h"
@@ -21,6 +20,7 @@
 #include "services/partner_apps/partner_app_manager.h"
 #include "services/profile_service/bus_client.h"
 #include "services/vanity_pins/vanity_pin_manager.h"
+#include "store/stats.h"
 #include "transfer/incoming_transfers.h"
 #include "transfer/large_pictures.h"
 #include "transfer/transfer_records.h"

@@ -1,6 +1,6 @@
 #include "ui_service/users/user_manager.h"
 
-#include "messaging/relay/envelope.h"
+#include "ports/relay/envelope.h"
 #include "protocol/packet_info.h"
 #include "runtime/guarded.h"
 #include "runtime/unbuilt.h"

@@ -6,7 +6,7 @@
 #include "security/toolkit/context.h"
 #include "security/toolkit/engine/integers.h"
 #include "security/toolkit/engine/modulus.h"
-#include "security/toolkit/sha.h"
+#include "security/toolkit/hashes/sha.h"
 
 using namespace qe;
 using namespace qe::rsa;

@@ -1,0 +1,415 @@
+#include "groups/storage/chats/chat_store.h"
+
+#include <algorithm>
+
+#include "groups/common/text.h"
+#include "groups/storage/connection.h"
+
+namespace kgx::database {
+
+namespace {
+
+using yul::db::Query;
+using yul::db::Sql;
+using yul::db::SqlText;
+
+constexpr const char* logName = "KGX::database::SharedDatabase";
+
+constexpr Sql selectChats =
+    "select ConversationId, Key, OrderId, Type, Message, Time, TimeReceived, PinAuthor, "
+    "PinCreator, CreatorRegistrationId, State, Hidden, Expiry, Priority, Data "
+    "from Chats left join ChatData using (ConversationId, Key) where ConversationId = @convId";
+
+ChatRecord readChat(Query& row) {
+  ChatRecord chat;
+  row >> chat.convId >> chat.key >> chat.orderId >> chat.type >> chat.message >> chat.time >>
+      chat.timeReceived >> chat.authorPin >> chat.creatorPin >> chat.creatorRegistrationId >>
+      chat.state >> chat.hidden >> chat.expiry >> chat.priority >> yul::db::blob(chat.contextData);
+  return chat;
+}
+
+// All rows that hold a message; one that doesn't never stops a list.
+void readChats(Query& rows, ChatStore::Chats& chats) {
+  while (rows.next()) {
+    try {
+      chats.push_back(readChat(rows));
+    } catch (const yul::db::db_error& e) {
+      YUL_LOG(3) << logName << "::getChatRecords: detected corrupted record: " << e.what();
+    }
+  }
+}
+
+struct Place {
+  std::string key;
+  std::uint64_t orderId;
+};
+
+std::vector<Place> readPlaces(Query& rows) {
+  std::vector<Place> places;
+  while (rows.next()) {
+    auto& place = places.emplace_back();
+    rows >> place.key >> place.orderId;
+  }
+  return places;
+}
+
+void writePlaces(Connection& db, std::uint32_t convId, const std::vector<Place>& places) {
+  if (places.empty()) return;
+  yul::db::Transaction transaction(db.database(), true);
+  for (const auto& place : places) {
+    Query(db, "update Chats set OrderId = @orderId where Key = @key and ConversationId = @convId")
+        .bind("@orderId", place.orderId)
+        .bind("@key", place.key)
+        .bind("@convId", convId)
+        .run();
+  }
+  transaction.commit();
+}
+
+}  // namespace
+
+bool ChatStore::writeChatRecord(const ChatRecord& chat, bool exists) {
+  constexpr Sql columns =
+      "Type = @type, Message = @message, Time = @time, TimeReceived = @timeReceived, PinAuthor = "
+      "@pinA, PinCreator = @pinC, CreatorRegistrationId = @registrationId, State = @state, Hidden "
+      "= @hidden, Expiry = @expiry, Priority = @priority";
+  static const SqlText update =
+      Sql("update Chats set ") + columns + " where ConversationId = @convId and Key = @key";
+  constexpr Sql insert =
+      "insert into Chats (ConversationId, Key, OrderId, Type, Message, Time, TimeReceived, "
+      "PinAuthor, PinCreator, CreatorRegistrationId, State, Hidden, Expiry, Priority) values "
+      "(@convId, @key, @orderId, @type, @message, @time, @timeReceived, @pinA, @pinC, "
+      "@registrationId, @state, @hidden, @expiry, @priority)";
+  return succeeds(Failure(3, "::writeChatRecord: "), [&] {
+    yul::db::Transaction transaction(db_.database(), true);
+    Query query(db_, exists ? update : SqlText(insert));
+    query.bind("@convId", chat.convId).bind("@key", chat.key);
+    if (!exists) query.bind("@orderId", chat.orderId);
+    query.bind("@type", chat.type)
+        .bind("@message", chat.message)
+        .bind("@time", chat.time)
+        .bind("@timeReceived", chat.timeReceived)
+        .bind("@pinA", chat.authorPin)
+        .bind("@pinC", chat.creatorPin)
+        .bind("@registrationId", chat.creatorRegistrationId)
+        .bind("@state", chat.state)
+        .bind("@hidden", chat.hidden)
+        .bind("@expiry", chat.expiry)
+        .bind("@priority", chat.priority)
+        .run();
+    if (chat.contextData) {
+      Query(db_,
+            "insert or replace into ChatData (ConversationId, Key, Data) "
+            "values (@convId, @key, @data)")
+          .bind("@convId", chat.convId)
+          .bind("@key", chat.key)
+          .bind("@data", yul::db::Bytes{*chat.contextData})
+          .run();
+    } else if (exists) {
+      Query(db_, "delete from ChatData where ConversationId = @convId and Key = @key")
+          .bind("@convId", chat.convId)
+          .bind("@key", chat.key)
+          .run();
+    }
+    transaction.commit();
+  });
+}
+
+std::optional<ChatRecord> ChatStore::getChatRecord(std::uint32_t convId, const std::string& key) {
+  return orElse(std::optional<ChatRecord>(), Failure(2, "::getChatRecord: error: "), [&] {
+    Query row(db_, selectChats + " and Key = @key");
+    return firstRow(row.bind("@convId", convId).bind("@key", key), readChat);
+  });
+}
+
+std::optional<ChatRecord> ChatStore::getLatestChatRecord(std::uint32_t convId) {
+  return orElse(std::optional<ChatRecord>(), Failure(3, "::getLatestChatRecord: "), [&] {
+    Query row(db_, selectChats + " and Hidden = 0 order by Time desc limit 1");
+    return firstRow(row.bind("@convId", convId), readChat);
+  });
+}
+
+std::optional<ChatRecord> ChatStore::getLowestChatOrderRecord(std::uint32_t convId) {
+  return orElse(std::optional<ChatRecord>(), Failure(2, "::getLowestChatOrderRecord: "), [&] {
+    Query row(db_, selectChats + " and OrderId > 0 order by OrderId limit 1");
+    return firstRow(row.bind("@convId", convId), readChat);
+  });
+}
+
+bool ChatStore::getChatRecordsAfter(Chats& chats, std::uint32_t convId, std::uint64_t time) {
+  return succeeds(Failure(2, "::getChatRecordsAfter: error: "), [&] {
+    Query rows(db_, selectChats + " and Time > @after order by OrderId");
+    readChats(rows.bind("@convId", convId).bind("@after", time), chats);
+    YUL_LOG(6) << logName << "::getChatRecordsAfter: found " << chats.size() << " records";
+  });
+}
+
+bool ChatStore::getChatRecords(Chats& chats, std::uint32_t convId, const Filter& filter) {
+  return succeeds(Failure(2, "::getChatRecords: error: "), [&] {
+    Query rows(db_, selectChats +
+                        " and (@hiddenToo or Hidden = 0) and (not @contextOnly or Type != @text) "
+                        "and (@until is null or Time <= @until) order by OrderId");
+    rows.bind("@convId", convId).bind("@hiddenToo", filter.hiddenToo);
+    rows.bind("@contextOnly", filter.contextOnly).bind("@text", ChatRecord::textType);
+    readChats(rows.bind("@until", filter.until), chats);
+    YUL_LOG(6) << logName << "::getChatRecords: found " << chats.size() << " records";
+  });
+}
+
+bool ChatStore::getChatRecordsByKey(Chats& chats, std::uint32_t convId,
+                                    const std::vector<std::string>& keys) {
+  return succeeds(Failure(2, "::getChatRecords: error: "), [&] {
+    for (const auto& key : keys) {
+      Query row(db_, selectChats + " and Hidden = 0 and Key = @key");
+      readChats(row.bind("@convId", convId).bind("@key", key), chats);
+    }
+    YUL_LOG(6) << logName << "::getChatRecords: found " << chats.size() << " records";
+  });
+}
+
+bool ChatStore::getChatRecordsByOrderId(Chats& chats, std::uint32_t convId,
+                                        const std::vector<std::uint64_t>& orderIds) {
+  return succeeds(Failure(2, "::getChatRecords: error: "), [&] {
+    auto sorted = orderIds;
+    std::ranges::sort(sorted);
+    for (auto first = sorted.begin(); first != sorted.end();) {
+      auto end = first + 1;  // of a row of numbers, such as a page's
+      while (end != sorted.end() && *end <= end[-1] + 1) ++end;
+      Query rows(db_, selectChats +
+                          " and Hidden = 0 and OrderId between @first and @last order by OrderId");
+      rows.bind("@convId", convId).bind("@first", *first).bind("@last", end[-1]);
+      readChats(rows, chats);
+      first = end;
+    }
+    YUL_LOG(6) << logName << "::getChatRecords: found " << chats.size() << " records";
+  });
+}
+
+bool ChatStore::getChatRecordsByType(Chats& chats, std::uint32_t convId,
+                                     const std::vector<std::uint32_t>& types,
+                                     std::optional<std::uint64_t> until) {
+  return succeeds(Failure(2, "::getChatRecords: error: "), [&] {
+    std::uint64_t bits = 0;  // types are small numbers
+    for (const auto type : types) bits |= std::uint64_t{type < 64} << (type & 63);
+    Query rows(db_, selectChats +
+                        " and (@until is null or Time <= @until) and @types >> Type & 1 "
+                        "order by OrderId");
+    readChats(rows.bind("@convId", convId).bind("@until", until).bind("@types", bits), chats);
+    YUL_LOG(6) << logName << "::getChatRecords: found " << chats.size() << " records";
+  });
+}
+
+void ChatStore::getOldChatRecords(OldChats& chats, const OldTables& tables,
+                                  const std::optional<std::string>& key) {
+  succeeds(Failure(2, "::getOldChatRecords: "), [&] {
+    Query rows(db_, Sql("select A.Time, A.TimeReceived, A.Deleted, A.PinAuthor, A.PinCreator, "
+                        "A.CreatorRegistrationId, A.Expiry, A.Key, A.Value, B.TimeReceived "
+                        "from KGXRecords A left join KGXRecords B on B.GroupId = A.GroupId "
+                        "and B.TableId = @order and B.Key = A.Key "
+                        "where A.GroupId = @groupId and A.TableId in (@messages, @contexts)") +
+                        (key ? Sql(" and A.Key = @key") : Sql(" order by A.Time desc limit 100")));
+    rows.bind("@groupId", tables.groupId)
+        .bind("@messages", tables.messages)
+        .bind("@contexts", tables.contexts)
+        .bind("@order", tables.order);
+    if (key) rows.bind("@key", *key);
+    while (rows.next()) {
+      try {
+        Record record = Record::read(rows);
+        std::optional<std::uint64_t> orderId;
+        rows >> orderId;
+        chats.emplace_back(std::move(record), orderId.value_or(0));
+      } catch (const yul::db::db_error& e) {
+        YUL_LOG(2) << logName << "::getOldChatRecords: " << e.what();
+      }
+    }
+  });
+}
+
+std::uint64_t ChatStore::getChatOrderId(std::uint32_t convId, const std::string& key) {
+  return orElse(
+      std::uint64_t{0}, Failure(7, "::getChatOrderId: Error getting chat order id from database: "),
+      [&] {
+        std::uint64_t orderId = 0;
+        Query row(db_, "select OrderId from Chats where ConversationId = @convId and Key = @key");
+        if (row.bind("@convId", convId).bind("@key", key).next()) {
+          row >> orderId;
+        } else {
+          YUL_LOG(7) << logName << "::getChatOrderId: Cannot find record with convId=" << convId
+                     << ", key=" << key;
+        }
+        return orderId;
+      });
+}
+
+std::uint64_t ChatStore::getLatestChatRecordId(std::uint32_t convId, bool includeUnsorted,
+                                               bool hiddenOnly) {
+  const Failure failure(
+      7, "::getLatestChatRecordId: Error getting latest chat record id from database: ");
+  return orElse(std::uint64_t{0}, failure, [&] {
+    // The last row of the index, or the last hidden one.
+    std::uint64_t latest = 0;
+    Query row(db_, Sql("select OrderId from Chats where ConversationId = @convId") +
+                       (hiddenOnly ? Sql(" and Hidden = 1") : Sql("")) +
+                       " order by OrderId desc limit 1");
+    if (row.bind("@convId", convId).next()) row >> latest;
+    if (includeUnsorted) {
+      latest +=
+          Query(db_, "select count(*) from Chats where ConversationId = @convId and OrderId = 0")
+              .bind("@convId", convId)
+              .value<std::uint64_t>();
+    }
+    return latest;
+  });
+}
+
+std::uint64_t ChatStore::getLowestChatOrderId(std::uint32_t convId) {
+  const Failure failure(
+      7, "::getLowestChatOrderId: Error getting lowest chat record id from database: ");
+  return orElse(std::uint64_t{0}, failure, [&] {
+    std::uint64_t lowest = 0;
+    Query row(db_,
+              "select OrderId from Chats where ConversationId = @convId and OrderId > 0 "
+              "and Hidden = 0 order by OrderId limit 1");
+    if (row.bind("@convId", convId).next()) row >> lowest;
+    return lowest;
+  });
+}
+
+std::uint64_t ChatStore::sortUnsortedChatMessages(std::uint32_t convId) {
+  return orElse(std::uint64_t{0}, Failure(2, "::sortUnsortedChatMessages: "), [&] {
+    const std::uint64_t start = utils::nowMs();
+    Query rows(db_,
+               "select Key, OrderId from Chats where ConversationId = @convId and OrderId = 0 "
+               "order by Time");
+    auto places = readPlaces(rows.bind("@convId", convId));
+    const std::uint64_t found = utils::nowMs();
+    YUL_LOG(7) << logName << "::sortUnsortedChatMessages: Finding took " << found - start << "ms";
+    if (places.empty()) return std::uint64_t{0};
+    std::uint64_t last = getLatestChatRecordId(convId, false, false);
+    for (auto& place : places) place.orderId = ++last;
+    writePlaces(db_, convId, places);
+    YUL_LOG(7) << logName << "::sortUnsortedChatMessages: Updating took " << utils::nowMs() - found
+               << "ms";
+    return last;
+  });
+}
+
+bool ChatStore::resortConversation(std::uint32_t convId, std::uint64_t& firstChanged,
+                                   std::uint64_t& placed) {
+  YUL_LOG(5) << logName << "::resortConversation: convId=" << convId;
+  firstChanged = placed = 0;
+  return succeeds(Failure(2, "::resortConversation: error: "), [&] {
+    const std::uint64_t start = utils::nowMs();
+    Query rows(db_,
+               "select Key, OrderId from Chats where ConversationId = @convId and Hidden = 0 "
+               "order by Time");
+    auto places = readPlaces(rows.bind("@convId", convId));
+    const std::uint64_t found = utils::nowMs();
+    YUL_LOG(7) << logName << "::resortConversation: Finding took " << found - start << "ms";
+    // Behind the hidden ones; without any, from the first number on.
+    std::uint64_t next = getLatestChatRecordId(convId, false, true) + 1;
+    if (next == 1) next = std::max<std::uint64_t>(getLowestChatOrderId(convId), 1);
+    std::vector<Place> moved;
+    for (auto& place : places) {
+      if (place.orderId != next) {
+        if (!place.orderId) ++placed;
+        moved.push_back({std::move(place.key), next});
+      }
+      ++next;
+    }
+    if (!moved.empty()) firstChanged = moved.front().orderId;
+    writePlaces(db_, convId, moved);
+    YUL_LOG(7) << logName << "::resortConversation: Updating took " << utils::nowMs() - found
+               << "ms";
+  });
+}
+
+void ChatStore::hideChatRecords(std::uint32_t convId, std::uint64_t time) {
+  succeeds(Failure(2, "::hideChatRecords: error: "), [&] {
+    Query(db_,
+          "update Chats set Hidden = 1 where ConversationId = @convId and OrderId != 0 "
+          "and Hidden = 0 and OrderId <= (select max(OrderId) from Chats "
+          "where ConversationId = @convId "
+          "and case when TimeReceived > 0 then TimeReceived else Time end <= @time)")
+        .bind("@convId", convId)
+        .bind("@time", time)
+        .run();
+  });
+}
+
+std::uint64_t ChatStore::getAvailableChatRecordCount(std::uint32_t convId) {
+  const Failure failure(
+      7, "::getAvailableChatRecordCount: Error getting chat record count from database: ");
+  return orElse(std::uint64_t{0}, failure, [&] {
+    return Query(db_, "select count(*) from Chats where ConversationId = @convId and Hidden = 0")
+        .bind("@convId", convId)
+        .value<std::uint64_t>();
+  });
+}
+
+std::uint32_t ChatStore::getChatRecordCount(std::uint32_t convId) {
+  const Failure failure(7, "::getChatRecordCount: Error getting chat record count from database: ");
+  return orElse(0u, failure, [&] {
+    return Query(db_, "select count(*) from Chats where ConversationId = @convId")
+        .bind("@convId", convId)
+        .value<std::uint32_t>();
+  });
+}
+
+std::uint64_t ChatStore::getLatestChatTime(std::uint32_t convId) {
+  constexpr std::uint64_t margin = 300000;  // milliseconds
+  const Failure failure(2, "::getLatestChatTime: Error getting highest time from database: ");
+  return orElse(std::uint64_t{0}, failure, [&] {
+    const auto latest = Query(db_, "select max(Time) from Chats where ConversationId = @convId")
+                            .bind("@convId", convId)
+                            .value<std::optional<std::uint64_t>>();
+    return std::max(latest.value_or(0), margin) - margin;
+  });
+}
+
+std::optional<std::uint64_t> ChatStore::getEarliestChatTimestamp(std::uint32_t convId) {
+  const Failure failure(
+      2, "::getEarliestChatTimestamp: Error getting oldest chat record time from database: ");
+  return orElse(std::optional<std::uint64_t>(), failure, [&] {
+    return Query(db_, "select min(Time) from Chats where ConversationId = @convId")
+        .bind("@convId", convId)
+        .value<std::optional<std::uint64_t>>();
+  });
+}
+
+std::optional<std::uint64_t> ChatStore::getNextChatRecordExpiry(std::uint32_t convId) {
+  const Failure failure(
+      2, "::getNextChatRecordExpiry: Error getting next expiry time from database: ");
+  return orElse(std::optional<std::uint64_t>(), failure, [&] {
+    return Query(db_, "select min(Expiry) from Chats where ConversationId = @convId")
+        .bind("@convId", convId)
+        .value<std::optional<std::uint64_t>>();
+  });
+}
+
+std::optional<std::uint64_t> ChatStore::getChatRecordExpiryBefore(std::uint32_t convId,
+                                                                  std::uint64_t time) {
+  const Failure failure(2, "::getChatRecordExpiryBefore: Error getting time from database: ");
+  return orElse(std::optional<std::uint64_t>(), failure, [&] {
+    return Query(db_,
+                 "select max(Time) from Chats where ConversationId = @convId and Expiry < @before")
+        .bind("@convId", convId)
+        .bind("@before", time)
+        .value<std::optional<std::uint64_t>>();
+  });
+}
+
+std::uint32_t ChatStore::deleteExpiredChatRecords(std::uint32_t convId,
+                                                  std::optional<std::uint64_t> until) {
+  return orElse(0u, Failure(2, "::deleteExpiredChatRecords: error: "), [&] {
+    return static_cast<std::uint32_t>(Query(db_,
+                                            "delete from Chats where ConversationId = @convId "
+                                            "and (@until is null or Time <= @until)")
+                                          .bind("@convId", convId)
+                                          .bind("@until", until)
+                                          .run());
+  });
+}
+
+}  // namespace kgx::database

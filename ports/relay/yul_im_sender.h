@@ -1,0 +1,125 @@
+#pragma once
+
+#include <cstdint>
+#include <iosfwd>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ports/relay/rate_limiter.h"
+#include "protocol/enumerations.h"
+#include "protocol/packet.h"
+
+namespace yul::crypto {
+class KpCrypto;
+}
+namespace kmx::data {
+class IdGenerator;
+class Profile;
+}  // namespace kmx::data
+namespace kmx::db {
+class MasterDb;
+}
+namespace kmx::marlow {
+class Transport;
+}
+
+namespace kmx::hvx {
+
+// With this a message goes out encrypted and signed; the protection manager makes it.
+struct ProtectionContext {
+  std::string keyName;  // of the chat's shared secret, in the key store
+  std::uint32_t counter;
+  std::optional<std::uint32_t> messageExpiry = {};  // seconds
+  std::string externalId = {};                      // of the conversation
+  bool isConference = false;
+  std::optional<std::uint32_t> messageId = {};  // by which a recipient can refuse it
+};
+
+struct SendOptions {
+  yul::hvx::RateLimiter::DequeueFunction onDequeue = {};
+  std::uint32_t detail = 0;  // classes the message for the transport, beside its type
+  std::optional<ProtectionContext> protection = {};
+  bool reliable = true;  // else there are no reports, and the message never waits
+  bool withPacketHeader = false;
+  bool kindFlag = false;  // marks messages of private chats
+  std::optional<yul::yul_im::MessagePriority::type> priority = {};
+};
+
+// Makes a packet of a protocol message, and hands it to the transport.
+class YulImSender {
+ public:
+  struct Neighbours {
+    const data::Profile& profile;
+    const data::IdGenerator& ids;
+    const yul::crypto::KpCrypto& crypto;
+    db::MasterDb& db;  // for its key store
+    marlow::Transport& transport;
+  };
+  struct Options {
+    int setupLogLevel = 7;          // of printed messages, until the account is set up
+    std::string peerKey = "7+K+2";  // labels for the transport
+    std::string serverKey = "4-R-9";
+  };
+
+  struct Result {
+    enum type : std::uint32_t {
+      Sent,
+      Queued,
+      QueueFull,
+      PermanentFailure,
+      NotRegistered,
+      MessageOutstanding,
+      ProtectedEncryptionFailure
+    };
+  };
+  struct Outcome {
+    explicit operator bool() const { return result <= Result::Queued; }
+
+    Result::type result;
+    std::uint32_t id;  // of the relay message; also set for most failures
+  };
+
+  using SendOptions = hvx::SendOptions;
+  using Addresses = std::vector<yul::yul_im::RecipientAddress>;
+
+  YulImSender(Neighbours neighbours, Options options);
+  YulImSender(const YulImSender&) = delete;
+  YulImSender& operator=(const YulImSender&) = delete;
+
+  Outcome send(const yul::yul_im::MessageTle& message, const Addresses& to,
+               const SendOptions& options = {}) const;
+  Outcome send(const yul::yul_im::MessageTle& message, const yul::yul_im::RecipientAddress& to,
+               const SendOptions& options = {}) const;
+
+  // A request to the messaging server; with force also while the account isn't registered.
+  Outcome sendToServer(const yul::yul_im::MessageTle& message, bool force,
+                       yul::hvx::RateLimiter::DequeueFunction onDequeue, bool mayQueue) const;
+  Outcome sendToRelayService(const yul::yul_im::MessageTle& message) const;
+
+  // The bytes of a message that the groups engine has written; without PINs it goes to the server.
+  Outcome sendProxied(const std::vector<std::string>& pins, std::string_view frame) const;
+
+  // Logs a received message as sent ones are logged.
+  void dump(const yul::yul_im::MessageTle& message, const yul::hvx::Endpoint& from) const;
+  int dumpLevel() const;
+
+ private:
+  Outcome prv_sendProtected(const yul::yul_im::MessageTle& message, const Addresses& to,
+                            SendOptions options) const;
+  Outcome prv_sendToService(const yul::yul_im::MessageTle& message, const yul::hvx::Endpoint& to,
+                            bool force, yul::hvx::RateLimiter::DequeueFunction onDequeue,
+                            bool mayQueue) const;
+  Result::type prv_pass(const yul::hvx::MessageOut& message, int type,
+                        yul::hvx::RateLimiter::DequeueFunction onDequeue, bool mayQueue,
+                        bool force) const;
+
+  const Neighbours core_;
+  const Options options_;
+  const yul::yul_im::Serializer serializer_;
+};
+
+std::ostream& operator<<(std::ostream& out, YulImSender::Result::type result);
+
+}  // namespace kmx::hvx

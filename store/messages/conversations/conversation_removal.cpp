@@ -1,0 +1,128 @@
+// How chats go, or only their messages.
+
+#include "runtime/db/sqlite3.h"
+#include "runtime/log/log.h"
+#include "security/crypto_error.h"
+#include "security/key_store/key_store_manager.h"
+#include "store/messages/conversations/conversation.h"
+#include "store/query.h"
+
+namespace kmx::data {
+
+using db::Query;
+
+namespace {
+
+constexpr std::string_view className = "kmx::data::Conversation";
+
+// Of a removed chat. False when that was all.
+bool removeSomeTexts(MasterDb& db, std::int64_t conversationId) {
+  constexpr int atOnce = 500;  // some milliseconds
+  return Query(db,
+               "delete from TextMessages where TextMessageId in (select TextMessageId"
+               " from TextMessages where ConversationId = @id limit @count)")
+             .bind("@id", conversationId)
+             .bind("@count", atOnce)
+             .run() == atOnce;
+}
+
+}  // namespace
+
+bool Conversation::hide(MasterDb& db, std::int64_t id) {
+  return succeeds(className, ": Error hiding Conversation id=" + std::to_string(id) + ": ", [&] {
+    Query(db, "update Conversations set UriId = null, ExternalId = null where ConversationId = @id")
+        .bind("@id", id)
+        .run();
+  });
+}
+
+bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& removedUsers,
+                          ConversationUri* removed) {
+  return succeeds(className, ": Error removing Conversation id=" + std::to_string(id) + ": ", [&] {
+    const yul::db::LargeCache cache;
+    yul::db::Transaction transaction(db.database(), true);
+    const auto conversation = loadById(db, id, true);
+    std::vector<std::int64_t> users;
+    {
+      Query rows(db, "select UserId from Participants where ConversationId = @id and UserId != 0");
+      rows.bind("@id", id);
+      while (rows.next()) rows >> users.emplace_back();
+    }
+    // Its texts stay, without their chat and sender, by which everything else finds them.
+    Query(db, "delete from Conversations where ConversationId = @id").bind("@id", id).run();
+    const bool hasRemains = removeSomeTexts(db, id);
+    try {
+      db.keyStore().remove(conversation.keyName());
+    } catch (const yul::crypto::crypto_error& e) {
+      YUL_LOG(3) << conversation << ": Failed to remove the conversation's key: " << e.what();
+    }
+    std::vector<UserUri> unreferenced;
+    for (const auto userId : users) {
+      if (auto user = User::removeIfUnreferenced(db, userId)) unreferenced.push_back(*user);
+    }
+    transaction.commit();
+    if (hasRemains && db.config().onRemains) db.config().onRemains();
+    removedUsers.insert(removedUsers.end(), unreferenced.begin(), unreferenced.end());
+    if (removed) *removed = conversation.uri;
+  });
+}
+
+bool Conversation::removeRemains(MasterDb& db) {
+  std::optional<std::int64_t> id;
+  const auto text = ": Error removing what is left of removed Conversations: ";
+  const bool succeeded = succeeds(className, text, [&] {
+    const yul::db::LargeCache cache;
+    yul::db::Transaction transaction(db.database(), true);
+    // Takes one step of the index for each chat, not for each message.
+    id =
+        Query(db,
+              "with recursive Chats (Id) as (select min(ConversationId) from TextMessages union all"
+              " select (select min(ConversationId) from TextMessages where ConversationId > Id)"
+              " from Chats where Id is not null) select max(Id) from Chats"
+              " where Id not in (select ConversationId from Conversations)")
+            .value<std::optional<std::int64_t>>();
+    if (id) removeSomeTexts(db, *id);
+    transaction.commit();
+  });
+  return succeeded && id;
+}
+
+bool Conversation::clearHistory(MasterDb& db, std::int64_t id) {
+  const auto text = ": Error clearing history of Conversation id=" + std::to_string(id) + ": ";
+  return succeeds(className, text, [&] {
+    const yul::db::LargeCache cache;
+    yul::db::Transaction transaction(db.database(), true);
+    Query(db, "delete from TextMessages where ConversationId = @id").bind("@id", id).run();
+    Query(db, "update Conversations set MessageCount = 0 where ConversationId = @id")
+        .bind("@id", id)
+        .run();
+    transaction.commit();
+  });
+}
+
+bool Conversation::clearAllHistory(MasterDb& db, std::vector<Conversation>& conversations) {
+  conversations.clear();
+  return succeeds(className, ": Error clearing history of all Conversations: ", [&] {
+    const yul::db::LargeCache cache;
+    yul::db::Transaction transaction(db.database(), true);
+    Query(db, "delete from TextMessages").run();
+    Query(db, "update Conversations set MessageCount = 0").run();
+    Query rows(db, baseSelect);
+    while (rows.next()) conversations.emplace_back(db).read(rows);
+    transaction.commit();
+  });
+}
+
+void Conversation::removeAllHidden(MasterDb& db) {
+  std::vector<std::int64_t> ids;
+  succeeds(className, ": Error retrieving hidden Conversations: ", [&] {
+    Query rows(db,
+               "select ConversationId from Conversations"
+               " where UriId is null and ExternalId is null and not (Flags & 16)");
+    while (rows.next()) rows >> ids.emplace_back();
+  });
+  std::vector<UserUri> users;
+  for (const auto id : ids) remove(db, id, users);
+}
+
+}  // namespace kmx::data
