@@ -2,9 +2,9 @@
 
 #include <unordered_map>
 
-#include "messaging/conversations/chat_details.h"
+#include "messaging/conversations/chats/chat_details.h"
 #include "messaging/conversations/conversation_manager.h"
-#include "messaging/conversations/sending.h"
+#include "messaging/conversations/texts/sending.h"
 #include "messaging/protection/protection_manager.h"
 #include "messaging/protection/secondary_keys.h"
 #include "ports/device/platform_publisher.h"

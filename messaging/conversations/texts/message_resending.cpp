@@ -1,4 +1,4 @@
-#include "messaging/conversations/message_resending.h"
+#include "messaging/conversations/texts/message_resending.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "messaging/conversations/shared_ads.h"
+#include "messaging/conversations/texts/shared_ads.h"
 
 #include "runtime/unbuilt.h"
 

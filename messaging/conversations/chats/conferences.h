@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "messaging/conversations/chats/participants.h"
 #include "messaging/conversations/conversation_manager.h"
-#include "messaging/conversations/participants.h"
 #include "ports/relay/envelope.h"
 #include "store/record.h"
 

@@ -1,4 +1,4 @@
-#include "messaging/conversations/message_recall.h"
+#include "messaging/conversations/removal/message_recall.h"
 
 #include "runtime/unbuilt.h"
 

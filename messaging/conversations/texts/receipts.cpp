@@ -1,4 +1,4 @@
-#include "messaging/conversations/receipts.h"
+#include "messaging/conversations/texts/receipts.h"
 
 #include "runtime/unbuilt.h"
 

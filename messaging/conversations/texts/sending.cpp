@@ -1,4 +1,4 @@
-#include "messaging/conversations/sending.h"
+#include "messaging/conversations/texts/sending.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "messaging/conversations/typing_users.h"
+#include "messaging/conversations/texts/typing_users.h"
 
 #include "runtime/unbuilt.h"
 

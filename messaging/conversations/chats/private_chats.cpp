@@ -1,4 +1,4 @@
-#include "messaging/conversations/private_chats.h"
+#include "messaging/conversations/chats/private_chats.h"
 
 #include "runtime/unbuilt.h"
 

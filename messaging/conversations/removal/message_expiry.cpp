@@ -1,4 +1,4 @@
-#include "messaging/conversations/message_expiry.h"
+#include "messaging/conversations/removal/message_expiry.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "messaging/conversations/receiving.h"
+#include "messaging/conversations/texts/receiving.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "messaging/conversations/message_removal.h"
+#include "messaging/conversations/removal/message_removal.h"
 
 #include "runtime/unbuilt.h"
 

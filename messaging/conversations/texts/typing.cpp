@@ -1,4 +1,4 @@
-#include "messaging/conversations/typing.h"
+#include "messaging/conversations/texts/typing.h"
 
 #include "runtime/unbuilt.h"
 

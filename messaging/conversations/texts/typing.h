@@ -1,7 +1,7 @@
 #pragma once
 
 #include "messaging/conversations/conversation_manager.h"
-#include "messaging/conversations/typing_users.h"
+#include "messaging/conversations/texts/typing_users.h"
 
 namespace yul::yul_im {
 struct NotificationDataBlob;

@@ -1,4 +1,4 @@
-#include "messaging/conversations/chat_details.h"
+#include "messaging/conversations/chats/chat_details.h"
 
 #include "runtime/unbuilt.h"
 

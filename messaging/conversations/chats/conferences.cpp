@@ -1,4 +1,4 @@
-#include "messaging/conversations/conferences.h"
+#include "messaging/conversations/chats/conferences.h"
 
 #include "runtime/unbuilt.h"
 

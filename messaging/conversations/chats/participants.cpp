@@ -1,4 +1,4 @@
-#include "messaging/conversations/participants.h"
+#include "messaging/conversations/chats/participants.h"
 
 #include "runtime/unbuilt.h"
 

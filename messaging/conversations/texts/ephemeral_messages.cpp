@@ -1,4 +1,4 @@
-#include "messaging/conversations/ephemeral_messages.h"
+#include "messaging/conversations/texts/ephemeral_messages.h"
 
 #include "runtime/unbuilt.h"
 
