@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/app_requests.h"
+#include "ui_service/ui_messenger/apps/app_requests.h"
 
 #include "runtime/unbuilt.h"
 

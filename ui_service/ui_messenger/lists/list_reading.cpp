@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/list_reading.h"
+#include "ui_service/ui_messenger/lists/list_reading.h"
 
 #include "runtime/unbuilt.h"
 

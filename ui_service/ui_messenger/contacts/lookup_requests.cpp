@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/lookup_requests.h"
+#include "ui_service/ui_messenger/contacts/lookup_requests.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/profile_requests.h"
+#include "ui_service/ui_messenger/account/profile_requests.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/avatar_requests.h"
+#include "ui_service/ui_messenger/contacts/avatar_requests.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/recent_updates.h"
+#include "ui_service/ui_messenger/contacts/recent_updates.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/global_values.h"
+#include "ui_service/ui_messenger/lists/global_values.h"
 
 #include "runtime/unbuilt.h"
 

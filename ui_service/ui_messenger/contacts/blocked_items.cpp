@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/blocked_items.h"
+#include "ui_service/ui_messenger/contacts/blocked_items.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/exchange_requests.h"
+#include "ui_service/ui_messenger/chats/exchange_requests.h"
 
 #include "runtime/unbuilt.h"
 

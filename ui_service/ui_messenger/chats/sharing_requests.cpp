@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/sharing_requests.h"
+#include "ui_service/ui_messenger/chats/sharing_requests.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/list_editing.h"
+#include "ui_service/ui_messenger/lists/list_editing.h"
 
 #include "runtime/unbuilt.h"
 

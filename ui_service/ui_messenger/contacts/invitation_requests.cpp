@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/invitation_requests.h"
+#include "ui_service/ui_messenger/contacts/invitation_requests.h"
 
 #include "runtime/unbuilt.h"
 

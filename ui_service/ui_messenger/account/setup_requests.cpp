@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/setup_requests.h"
+#include "ui_service/ui_messenger/account/setup_requests.h"
 
 #include "runtime/unbuilt.h"
 

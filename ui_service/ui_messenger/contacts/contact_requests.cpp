@@ -1,4 +1,4 @@
-#include "ui_service/ui_messenger/contact_requests.h"
+#include "ui_service/ui_messenger/contacts/contact_requests.h"
 
 #include "runtime/unbuilt.h"
 
