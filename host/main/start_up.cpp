@@ -1,5 +1,5 @@
-#include "channels/messenger/availability.h"
-#include "channels/messenger/channel_chats.h"
+#include "channels/messenger/account/availability.h"
+#include "channels/messenger/chats/channel_chats.h"
 #include "host/main/main.h"
 #include "messaging/conversations/chats/private_chats.h"
 #include "messaging/conversations/texts/message_resending.h"

@@ -1,7 +1,7 @@
 #include <array>
 
-#include "channels/messenger/channel_chats.h"
-#include "channels/messenger/channel_invitations.h"
+#include "channels/messenger/chats/channel_chats.h"
+#include "channels/messenger/chats/channel_invitations.h"
 #include "groups/groups.h"
 #include "messaging/client_status/client_status_manager.h"
 #include "messaging/conversations/chats/chat_details.h"

@@ -5,7 +5,7 @@
 
 #include "ads/ads.h"
 #include "channels/messenger/channel_messenger.h"
-#include "channels/messenger/pushes.h"
+#include "channels/messenger/service/pushes.h"
 #include "messaging/system_messages/system_message_receiver.h"
 #include "runtime/guarded.h"
 #include "runtime/json/reader.h"

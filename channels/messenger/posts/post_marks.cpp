@@ -1,4 +1,4 @@
-#include "channels/messenger/post_marks.h"
+#include "channels/messenger/posts/post_marks.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "channels/messenger/featured_channels.h"
+#include "channels/messenger/directory/featured_channels.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "channels/messenger/post_editing.h"
+#include "channels/messenger/owned/post_editing.h"
 
 #include "runtime/unbuilt.h"
 

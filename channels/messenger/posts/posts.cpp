@@ -1,4 +1,4 @@
-#include "channels/messenger/posts.h"
+#include "channels/messenger/posts/posts.h"
 
 #include "runtime/unbuilt.h"
 

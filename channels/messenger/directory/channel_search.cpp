@@ -1,4 +1,4 @@
-#include "channels/messenger/channel_search.h"
+#include "channels/messenger/directory/channel_search.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "channels/messenger/post_images.h"
+#include "channels/messenger/images/post_images.h"
 
 #include "runtime/unbuilt.h"
 

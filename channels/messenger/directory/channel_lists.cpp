@@ -1,4 +1,4 @@
-#include "channels/messenger/channel_lists.h"
+#include "channels/messenger/directory/channel_lists.h"
 
 #include "runtime/unbuilt.h"
 

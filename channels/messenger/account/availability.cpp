@@ -1,4 +1,4 @@
-#include "channels/messenger/availability.h"
+#include "channels/messenger/account/availability.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "channels/messenger/channel_images.h"
+#include "channels/messenger/images/channel_images.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "channels/messenger/subscriptions.h"
+#include "channels/messenger/membership/subscriptions.h"
 
 #include "runtime/unbuilt.h"
 

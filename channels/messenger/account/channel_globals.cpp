@@ -1,4 +1,4 @@
-#include "channels/messenger/channel_globals.h"
+#include "channels/messenger/account/channel_globals.h"
 
 #include "runtime/unbuilt.h"
 

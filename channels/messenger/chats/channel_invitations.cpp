@@ -1,4 +1,4 @@
-#include "channels/messenger/channel_invitations.h"
+#include "channels/messenger/chats/channel_invitations.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "channels/messenger/service_reader.h"
+#include "channels/messenger/service/service_reader.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "channels/messenger/channel_publisher.h"
+#include "channels/messenger/directory/channel_publisher.h"
 
 #include "runtime/unbuilt.h"
 

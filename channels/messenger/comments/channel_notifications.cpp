@@ -1,4 +1,4 @@
-#include "channels/messenger/channel_notifications.h"
+#include "channels/messenger/comments/channel_notifications.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "channels/messenger/channel_chats.h"
+#include "channels/messenger/chats/channel_chats.h"
 
 #include "channels/store/chat.h"
 #include "runtime/unbuilt.h"

@@ -1,4 +1,4 @@
-#include "channels/messenger/channel_conversations.h"
+#include "channels/messenger/comments/channel_conversations.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "channels/messenger/preferences.h"
+#include "channels/messenger/membership/preferences.h"
 
 #include "runtime/unbuilt.h"
 

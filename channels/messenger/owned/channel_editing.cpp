@@ -1,4 +1,4 @@
-#include "channels/messenger/channel_editing.h"
+#include "channels/messenger/owned/channel_editing.h"
 
 #include "runtime/unbuilt.h"
 

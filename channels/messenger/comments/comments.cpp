@@ -1,4 +1,4 @@
-#include "channels/messenger/comments.h"
+#include "channels/messenger/comments/comments.h"
 
 #include "runtime/unbuilt.h"
 

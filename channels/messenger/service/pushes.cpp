@@ -1,4 +1,4 @@
-#include "channels/messenger/pushes.h"
+#include "channels/messenger/service/pushes.h"
 
 #include "runtime/unbuilt.h"
 

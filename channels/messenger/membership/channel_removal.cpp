@@ -1,4 +1,4 @@
-#include "channels/messenger/channel_removal.h"
+#include "channels/messenger/membership/channel_removal.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "channels/messenger/moderation.h"
+#include "channels/messenger/comments/moderation.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "channels/messenger/resync.h"
+#include "channels/messenger/account/resync.h"
 
 #include "runtime/unbuilt.h"
 
