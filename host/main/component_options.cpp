@@ -139,7 +139,8 @@ hvx::YulImSender::Options ComponentOptions::sender() const {
 }
 
 core::HvxMessenger::Options ComponentOptions::hvxMessenger() const {
-  return {.retryDelay = prv_duration<seconds>("server.retryDelay"),
+  return {.guids = config.get<std::vector<std::string>>("core.guid"),
+          .retryDelay = prv_duration<seconds>("server.retryDelay"),
           .reconnectDelay = prv_duration<seconds>("server.reconnectDelay")};
 }
 

@@ -1,14 +1,15 @@
 #include "messaging/hvx_messenger/hvx_messenger.h"
 
-#include "messaging/hvx_messenger/account_setup.h"
-#include "messaging/hvx_messenger/contact_keys.h"
-#include "messaging/hvx_messenger/contact_list.h"
-#include "messaging/hvx_messenger/contact_news.h"
+#include "messaging/hvx_messenger/account/account_setup.h"
+#include "messaging/hvx_messenger/account/key_negotiation.h"
+#include "messaging/hvx_messenger/account/outstanding_requests.h"
+#include "messaging/hvx_messenger/account/service_state.h"
+#include "messaging/hvx_messenger/contacts/contact_keys.h"
+#include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/inbound.h"
-#include "messaging/hvx_messenger/key_negotiation.h"
-#include "messaging/hvx_messenger/outstanding_requests.h"
-#include "messaging/hvx_messenger/profile_broadcast.h"
-#include "messaging/hvx_messenger/service_state.h"
+#include "messaging/hvx_messenger/presence/contact_news.h"
+#include "messaging/hvx_messenger/presence/profile_broadcast.h"
+#include "messaging/hvx_messenger/presence/shared_locations.h"
 #include "protocol/packet.h"
 #include "runtime/unbuilt.h"
 
@@ -24,7 +25,8 @@ HvxMessenger::HvxMessenger(Neighbours neighbours, Options options)
       contactList(std::make_unique<ContactList>(*this, core_)),
       contactKeys(std::make_unique<ContactKeys>(*this, core_)),
       profileBroadcast(std::make_unique<ProfileBroadcast>(*this, core_)),
-      contactNews(std::make_unique<ContactNews>(*this, core_)) {}
+      contactNews(std::make_unique<ContactNews>(*this, core_)),
+      locations(std::make_unique<SharedLocations>(*this, core_)) {}
 
 HvxMessenger::~HvxMessenger() = default;
 

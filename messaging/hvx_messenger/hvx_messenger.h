@@ -2,7 +2,8 @@
 
 #include <chrono>
 #include <memory>
-#include <string_view>
+#include <string>
+#include <vector>
 
 #include "ports/relay/envelope.h"
 #include "ports/relay/message.h"
@@ -65,13 +66,19 @@ class VersionUpgradeMonitor;
 class VirtualGoodsManager;
 
 class AccountSetup;
+class ContactAvatars;
 class ContactKeys;
 class ContactList;
 class ContactNews;
+class EmailMigration;
 class KeyNegotiation;
-class ProfileBroadcast;
+class NowPlaying;
 class OutstandingRequests;
+class ProfileBroadcast;
+class Registration;
+class ServerProfile;
 class ServiceState;
+class SharedLocations;
 
 // The client's end of the instant-messaging protocol: takes the relay's packets of the content type
 // "YUL_IM", and hands each message in them to its receiver (see dispatch.cpp), here or in another
@@ -119,6 +126,7 @@ class HvxMessenger {
     const std::unique_ptr<IntersectMessenger>& policies;  // null where the platform wants none
   };
   struct Options {
+    std::vector<std::string> guids;                // the relay services that a server may name
     std::chrono::milliseconds retryDelay;          // for a server request without an answer
     std::chrono::milliseconds reconnectDelay;      // the same, after a reconnection
     std::chrono::seconds keyTimeTolerance{18000};  // of a server's key message
@@ -160,6 +168,9 @@ class HvxMessenger {
   const std::unique_ptr<ContactKeys> contactKeys;
   const std::unique_ptr<ProfileBroadcast> profileBroadcast;  // what contacts are told
   const std::unique_ptr<ContactNews> contactNews;            // what contacts tell
+  const std::unique_ptr<SharedLocations> locations;
 };
+
+std::ostream& operator<<(std::ostream& out, const HvxMessenger&);
 
 }  // namespace kmx::core

@@ -4,8 +4,8 @@
 #include <optional>
 #include <type_traits>
 
+#include "messaging/hvx_messenger/account/outstanding_requests.h"
 #include "messaging/hvx_messenger/hvx_messenger.h"
-#include "messaging/hvx_messenger/outstanding_requests.h"
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/tle.h"
 #include "runtime/guarded.h"
@@ -15,8 +15,6 @@
 #include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
-
-std::ostream& operator<<(std::ostream& out, const HvxMessenger&);
 
 // One message that came over the relay, and the checks that stand before its receiver.
 class Inbound {

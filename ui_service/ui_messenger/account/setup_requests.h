@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "messaging/hvx_messenger/setup_error.h"
+#include "messaging/hvx_messenger/account/setup_error.h"
 #include "ui_service/ui_messenger/ui_messenger.h"
 
 namespace kmx::core {

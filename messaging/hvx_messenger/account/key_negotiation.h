@@ -3,8 +3,8 @@
 #include <chrono>
 #include <optional>
 
+#include "messaging/hvx_messenger/account/setup_error.h"
 #include "messaging/hvx_messenger/hvx_messenger.h"
-#include "messaging/hvx_messenger/setup_error.h"
 
 namespace kmx::core {
 

@@ -1,4 +1,4 @@
-#include "messaging/hvx_messenger/account_setup.h"
+#include "messaging/hvx_messenger/account/account_setup.h"
 
 #include "runtime/unbuilt.h"
 

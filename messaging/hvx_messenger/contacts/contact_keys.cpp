@@ -1,4 +1,4 @@
-#include "messaging/hvx_messenger/contact_keys.h"
+#include "messaging/hvx_messenger/contacts/contact_keys.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "messaging/hvx_messenger/contact_news.h"
+#include "messaging/hvx_messenger/presence/contact_news.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "messaging/hvx_messenger/outstanding_requests.h"
+#include "messaging/hvx_messenger/account/outstanding_requests.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "messaging/hvx_messenger/profile_broadcast.h"
+#include "messaging/hvx_messenger/presence/profile_broadcast.h"
 
 #include "runtime/unbuilt.h"
 

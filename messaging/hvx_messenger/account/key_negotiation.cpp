@@ -1,4 +1,4 @@
-#include "messaging/hvx_messenger/key_negotiation.h"
+#include "messaging/hvx_messenger/account/key_negotiation.h"
 
 #include "runtime/unbuilt.h"
 

@@ -1,4 +1,4 @@
-#include "messaging/hvx_messenger/contact_list.h"
+#include "messaging/hvx_messenger/contacts/contact_list.h"
 
 #include "runtime/unbuilt.h"
 

@@ -3,8 +3,8 @@
 #include <optional>
 #include <string>
 
+#include "messaging/hvx_messenger/account/setup_error.h"
 #include "messaging/hvx_messenger/hvx_messenger.h"
-#include "messaging/hvx_messenger/setup_error.h"
 
 namespace yul::yul_im {
 struct EmailAuthenticationResponse;

@@ -1,4 +1,4 @@
-#include "messaging/hvx_messenger/service_state.h"
+#include "messaging/hvx_messenger/account/service_state.h"
 
 #include "runtime/unbuilt.h"
 
