@@ -195,6 +195,7 @@ void TokenClient::prv_clearToken() {
   secret_.clear();
   expiry_ = bestBefore_ = {};
   serverRejected_ = false;
+  prv_store();  // or the next start would offer it again
 }
 
 std::ostream& operator<<(std::ostream& out, TokenClient::AuthTokenState::type state) {
