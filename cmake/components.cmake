@@ -51,7 +51,7 @@ function(add_testing)
   file(GLOB_RECURSE support CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/testing/*.cpp)
   list(REMOVE_ITEM support ${CMAKE_SOURCE_DIR}/testing/main.cpp)
   add_library(testing STATIC ${support})
-  target_link_libraries(testing PUBLIC host_cpp core GTest::gmock OpenSSL::SSL OpenSSL::Crypto
+  target_link_libraries(testing PUBLIC host_cpp server GTest::gmock
     PRIVATE JPEG::JPEG PNG::PNG GIF::GIF TIFF::TIFF)
   add_dependencies(testing kmxrelay kmxhost kmxhost_java)
   add_library(testing_main OBJECT ${CMAKE_SOURCE_DIR}/testing/main.cpp)

@@ -65,7 +65,7 @@ TEST_F(CoreConfigTest, UndeclaredKeysAreErrors) {
 }
 
 TEST_F(CoreConfigTest, SendsTheLogToFiles) {
-  hosts::Host service({.home = dir.path()}, {});
+  programs::Host service({.home = dir.path()}, {});
   const kmx::marlow::LogRedirector off(read("logToFiles=false\n"), service);
   EXPECT_FALSE(yul::log::isUsingRotatingFiles());
   const kmx::marlow::LogRedirector on(read(""), service);

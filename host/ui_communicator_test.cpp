@@ -40,7 +40,7 @@ struct UiCommunicatorTest : testing::Test {
   const testing_support::TempDir dir;
   const testing_support::CapturedLog log;
   yul::io::AsyncLoop loop;
-  hosts::Host host{{.home = dir.path()}, {}};
+  programs::Host host{{.home = dir.path()}, {}};
   UiMessageRouter router{receiver("core"), receiver("groups"), receiver("ads")};
   std::vector<std::string> received;
   std::function<void()> onMessage;

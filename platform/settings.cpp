@@ -18,6 +18,7 @@ Settings::Settings() {
 }
 
 std::string Settings::operator[](const std::string& key) const {
+  if (const char* const pin = std::getenv("KMX_PIN"); pin && key == "transport.pin") return pin;
   const auto value = values_.find(key);
   return value == values_.end() ? "" : value->second;
 }

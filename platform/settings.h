@@ -5,7 +5,8 @@
 
 namespace platform {
 
-// This machine's settings: lines key=value in the file that KMX_PLATFORM_CONFIG names.
+// This machine's settings: lines key=value in the file that KMX_PLATFORM_CONFIG names. KMX_PIN
+// holds over its "transport.pin".
 class Settings {
  public:
   Settings();  // reads the file

@@ -23,7 +23,7 @@ const std::filesystem::path& home() {
       ::setenv("LANG", "C", true);
       yul::log::useNoSink();
       std::filesystem::remove_all(path);
-      hosts::Host host({.home = path}, {.ready = [&host] { host.stop(); }});
+      programs::Host host({.home = path}, {.ready = [&host] { host.stop(); }});
       host.run();
     }
     ~Home() { std::filesystem::remove_all(path); }
@@ -39,7 +39,7 @@ void start(benchmark::State& state) {
   for (auto _ : state) {
     const auto begin = std::chrono::steady_clock::now();
     std::chrono::duration<double> time{};
-    hosts::Host host({.home = home()}, {.ready = [&] {
+    programs::Host host({.home = home()}, {.ready = [&] {
                        time = std::chrono::steady_clock::now() - begin;
                        host.stop();
                      }});
@@ -72,7 +72,7 @@ BENCHMARK(openDatabase)->Unit(benchmark::kMillisecond);
 void uiMessages(benchmark::State& state) {
   constexpr int count = 1000;
   std::atomic<int> ready = 0, answers = 0;
-  hosts::Host host({.home = home()}, {.ready =
+  programs::Host host({.home = home()}, {.ready =
                                           [&] {
                                             ready = 1;
                                             ready.notify_one();

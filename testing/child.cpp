@@ -1,6 +1,7 @@
 #include "testing/child.h"
 
 #include <signal.h>
+#include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -20,6 +21,13 @@ pid_t fork() {
   return child;
 }
 
+std::vector<char*> pointers(std::vector<std::string>& texts) {
+  std::vector<char*> pointers;
+  for (std::string& text : texts) pointers.push_back(text.data());
+  pointers.push_back(nullptr);
+  return pointers;
+}
+
 }  // namespace
 
 Child::Child(const std::function<int()>& function) : pid_(fork()) {
@@ -33,16 +41,27 @@ Child::Child(const std::function<int()>& function) : pid_(fork()) {
   ::_exit(status);
 }
 
-Child::Child(std::vector<std::string> command) {
-  command[0] = std::filesystem::read_symlink("/proc/self/exe").parent_path() / command[0];
-  std::vector<char*> arguments;
-  for (std::string& word : command) arguments.push_back(word.data());
-  arguments.push_back(nullptr);
-  pid_ = fork();
-  if (pid_) return;
-  ::execv(arguments[0], arguments.data());
-  std::perror(arguments[0]);
-  ::_exit(127);
+// Without a fork, whose copy could wait for ever for a lock of another thread.
+Child::Child(std::vector<std::string> command, const Surroundings& surroundings) {
+  const auto own = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  for (const auto& build : {own, own.parent_path()}) {  // benchmarks lie one folder deeper
+    if (is_regular_file(build / command[0])) command[0] = build / command[0];
+  }
+  std::vector<std::string> variables;
+  for (const auto& [name, value] : surroundings.environment) variables.push_back(name + '=' + value);
+  for (char** variable = environ; *variable; ++variable) {
+    const std::string text = *variable;
+    if (!surroundings.environment.contains(text.substr(0, text.find('=')))) variables.push_back(text);
+  }
+  posix_spawn_file_actions_t actions;
+  ::posix_spawn_file_actions_init(&actions);
+  for (const auto& [its, ours] : surroundings.descriptors) {
+    ::posix_spawn_file_actions_adddup2(&actions, ours, its);
+  }
+  const int error = ::posix_spawnp(&pid_, command[0].c_str(), &actions, nullptr,
+                                   pointers(command).data(), pointers(variables).data());
+  ::posix_spawn_file_actions_destroy(&actions);
+  if (error) throw std::runtime_error("can't run " + command[0]);
 }
 
 Child::~Child() { kill(); }

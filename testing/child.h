@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -14,12 +15,17 @@ class Child {
   // Runs the function in a copy of this process, which has none of its other threads. The process
   // ends with what the function returns.
   explicit Child(const std::function<int()>& function);
-  // Runs a program of this build.
-  explicit Child(std::vector<std::string> command);
+  struct Surroundings {
+    std::map<std::string, std::string> environment;  // besides that of this process
+    std::map<int, int> descriptors;                  // its own, and which of ours each is
+  };
+  // Runs a program of this build, or else of the machine.
+  explicit Child(std::vector<std::string> command, const Surroundings& surroundings = {});
   ~Child();
   Child(const Child&) = delete;
   Child& operator=(const Child&) = delete;
 
+  pid_t pid() const { return pid_; }
   void kill();  // without any warning
   int wait();   // for its exit status; -1 when it was killed
 

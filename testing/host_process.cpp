@@ -1,88 +1,108 @@
 #include "testing/host_process.h"
 
 #include <fcntl.h>
-#include <poll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
-#include <boost/algorithm/string/split.hpp>
-#include <cstdio>
 #include <cstdlib>
+#include <iterator>
+#include <sstream>
 
+#include "programs/server/server.h"
+#include "runtime/os/system_error.h"
 #include "runtime/text/files.h"
 
 namespace testing_support {
 namespace {
 
-std::vector<std::string> command() {
-  if (const char* const other = std::getenv("KMX_HOST")) {
-    std::vector<std::string> words;
-    return boost::split(words, other, [](char c) { return c == ' '; });
-  }
-  return {std::filesystem::read_symlink("/proc/self/exe").parent_path() / "kmxhost"};
+std::vector<std::string> hostCommand() {
+  const char* const other = std::getenv("KMX_HOST");
+  std::istringstream words(other ? other : "kmxhost");
+  return {std::istream_iterator<std::string>(words), {}};
 }
 
 std::string errorFile(const std::filesystem::path& home) { return home / "stderr"; }
 
 }  // namespace
 
-HostProcess::Pipe::Pipe() {
-  int ends[2] = {-1, -1};
-  if (::pipe2(ends, O_CLOEXEC) != 0) std::perror("pipe2");
-  readEnd = yul::io::SocketDescriptor(ends[0]);
-  writeEnd = yul::io::SocketDescriptor(ends[1]);
+HostProcess::HostProcess(const std::filesystem::path& home, const Environment& environment,
+                         const std::vector<std::string>& arguments)
+    : home_(home) {
+  int ends[2];
+  if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends)) throw yul::os::system_error(errno);
+  socket_ = yul::io::SocketDescriptor(ends[0]);
+  const yul::io::SocketDescriptor its(ends[1]);
+  const yul::io::SocketDescriptor errors(
+      ::open(errorFile(home_).c_str(), O_CREAT | O_WRONLY | O_APPEND | O_CLOEXEC, 0600));
+
+  std::vector<std::string> command = hostCommand();
+  command.insert(command.end(), {"--home", home_});
+  command.insert(command.end(), arguments.begin(), arguments.end());
+  child_.emplace(command, Child::Surroundings{
+                              environment, {{0, ends[1]}, {1, ends[1]}, {2, errors.descriptor()}}});
+  listener_ = std::thread([this] { prv_listen(); });
 }
 
-HostProcess::HostProcess(const std::filesystem::path& home, const Environment& environment)
-    : home_(home), child_([&] {
-        std::vector<std::string> words = command();
-        words.insert(words.end(), {"--home", home_});
-        std::vector<char*> arguments;
-        for (std::string& word : words) arguments.push_back(word.data());
-        arguments.push_back(nullptr);
-        for (const auto& [name, value] : environment) ::setenv(name.c_str(), value.c_str(), true);
-        const int errors =
-            ::open(errorFile(home_).c_str(), O_CREAT | O_WRONLY | O_APPEND | O_CLOEXEC, 0600);
-        ::dup2(input_.readEnd.descriptor(), 0);
-        ::dup2(output_.writeEnd.descriptor(), 1);
-        ::dup2(errors, 2);
-        ::execvp(arguments[0], arguments.data());
-        std::perror(arguments[0]);
-        return 127;
-      }) {
-  input_.readEnd.close();
-  output_.writeEnd.close();
+HostProcess::~HostProcess() { kill(); }
+
+void HostProcess::prv_listen() {
+  std::string text;
+  for (bool open = true; open;) {
+    char bytes[65536];
+    const auto count =
+        yul::os::retry([&] { return ::read(socket_.descriptor(), bytes, sizeof bytes); });
+    open = count > 0;
+    if (open) text.append(bytes, count);
+    const std::lock_guard lock(mutex_);
+    std::size_t begin = 0;
+    for (std::size_t end; (end = text.find('\n', begin)) != text.npos; begin = end + 1) {
+      lines_.push_back(text.substr(begin, end - begin));
+    }
+    text.erase(0, begin);
+    ended_ = !open;
+    heard_.notify_all();
+  }
 }
 
 void HostProcess::say(const std::string& line) {
   const std::string bytes = line + '\n';
-  if (::write(input_.writeEnd.descriptor(), bytes.data(), bytes.size()) == -1) std::perror("say");
+  ::send(socket_.descriptor(), bytes.data(), bytes.size(), MSG_NOSIGNAL);  // it may have ended
+}
+
+std::optional<std::string> HostProcess::nextLine(Deadline deadline) {
+  std::unique_lock lock(mutex_);
+  heard_.wait_until(lock, deadline, [this] { return ended_ || !lines_.empty(); });
+  if (lines_.empty()) return {};
+  std::string line = std::move(lines_.front());
+  lines_.pop_front();
+  return line;
 }
 
 std::string HostProcess::hear(const std::string& text) {
-  for (;;) {
-    for (std::size_t end; (end = heard_.find('\n')) != heard_.npos;) {
-      const std::string line = heard_.substr(0, end);
-      heard_.erase(0, end + 1);
-      if (line.find(text) != line.npos) return line;
-    }
-    pollfd output{output_.readEnd.descriptor(), POLLIN, 0};
-    char bytes[65536];
-    if (::poll(&output, 1, 60000) != 1) return {};
-    const auto count = ::read(output_.readEnd.descriptor(), bytes, sizeof bytes);
-    if (count <= 0) return {};
-    heard_.append(bytes, count);
+  const auto deadline = std::chrono::steady_clock::now() + server::patience();
+  while (const auto line = nextLine(deadline)) {
+    if (line->find(text) != line->npos) return *line;
   }
+  return {};
 }
 
 int HostProcess::wait() {
-  input_.writeEnd.close();
-  return child_.wait();
+  ::shutdown(socket_.descriptor(), SHUT_WR);
+  std::unique_lock lock(mutex_);
+  if (heard_.wait_for(lock, server::patience(), [this] { return ended_; })) return child_->wait();
+  child_->kill();
+  return -1;
 }
 
-std::string HostProcess::log() const {
+void HostProcess::kill() {
+  child_->kill();
+  if (listener_.joinable()) listener_.join();
+}
+
+std::string HostProcess::log(const std::filesystem::path& home) {
   std::string text;
-  yul::string::readFile(errorFile(home_), text);
-  yul::string::readFile(home_ / "logs/kmxcore.txt", text);
+  yul::string::readFile(errorFile(home), text);
+  yul::string::readFile(home / "logs/kmxcore.txt", text);
   return text;
 }
 

@@ -16,7 +16,6 @@ void ReadyHome::write(const std::filesystem::path& home) const {
   kmx::db::MasterDb::Config config;
   config.autoReceiveDirectory = data / "files";
   config.avatarDirectory = data / "avatars";
-  config.database.key = databaseKey;
   MasterDbFile file(data / "master.db", config);
   kmx::db::MasterDb& db = file.db;
 

@@ -26,9 +26,9 @@ struct ReadyHome {
   std::string appVersion = "1.0.0.0";
   std::uint32_t capabilities = 0x313dd;
   std::string whitelabelId = "";
-  std::string databaseKey = "";
 
-  // Writes the master database below a home directory, before the core starts there.
+  // Writes the master database below a home directory, before the core starts there. A core
+  // that has a key encrypts it.
   void write(const std::filesystem::path& home) const;
 };
 

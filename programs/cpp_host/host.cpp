@@ -9,7 +9,7 @@
 #include "runtime/log/log.h"
 #include "runtime/os/system_error.h"
 
-namespace hosts {
+namespace programs {
 
 using kmx::marlow::SocketUiCommunicator;
 
@@ -17,6 +17,8 @@ Host::Host(const Options& options, Listener listener)
     : home_(options.home),
       whitelabelId_(options.whitelabelId),
       device_(options.device),
+      capabilities_(options.capabilities.value_or(Service::clientCapabilities())),
+      policies_(options.policies),
       listener_(std::move(listener)) {
   for (const char* directory : {"kmxcore", "kgxgroups", "logs"}) {
     std::filesystem::create_directories(options.home / directory);
@@ -62,7 +64,7 @@ unsigned Host::secondsSinceSunday(const std::string& zone, long time) const {
 }
 
 void Host::sendUiMessage(MessageType::type type, const std::string& json) const {
-  YUL_LOG(6) << "hosts::Host: Sending " << type << " message; size=" << json.size();
+  YUL_LOG(6) << "programs::Host: Sending " << type << " message; size=" << json.size();
   if (listener_.message) listener_.message(type, json);
 }
 
@@ -75,4 +77,4 @@ bool Host::receiveUiMessage(MessageType::type& type, std::string& message) {
   return true;
 }
 
-}  // namespace hosts
+}  // namespace programs

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -12,7 +13,7 @@
 #include "ports/device/device_info.h"
 #include "ports/device/service.h"
 
-namespace hosts {
+namespace programs {
 
 // A platform for the core without a Java VM: starts in milliseconds and runs under sanitizers.
 class Host : public kmx::marlow::Service, public kmx::marlow::SocketUiCommunicator::Link {
@@ -21,6 +22,8 @@ class Host : public kmx::marlow::Service, public kmx::marlow::SocketUiCommunicat
     std::filesystem::path home;
     kmx::marlow::DeviceInfo::Report device = {};
     std::string whitelabelId = {};
+    std::optional<std::uint32_t> capabilities = {};  // in place of those of a handset
+    bool policies = false;                           // whether an enterprise may set them
   };
   // Called by the core, on the thread that runs it.
   struct Listener {
@@ -42,6 +45,8 @@ class Host : public kmx::marlow::Service, public kmx::marlow::SocketUiCommunicat
   const std::string& resourceDir() override { return home_; }
   const std::string& whitelabelId() override { return whitelabelId_; }
   const kmx::marlow::DeviceInfo& deviceInfo() override { return device_; }
+  std::uint32_t clientCapabilities() override { return capabilities_; }
+  bool isPokeEnabled() override { return policies_; }
   std::unique_ptr<kmx::marlow::UiCommunicator> makeUiCommunicator(
       yul::io::AsyncLoop& loop, kmx::marlow::UiMessageRouter& router,
       const yul::main::Config& config, std::function<void()> onShutdown) override;
@@ -55,10 +60,12 @@ class Host : public kmx::marlow::Service, public kmx::marlow::SocketUiCommunicat
  private:
   const std::string home_, whitelabelId_;
   const kmx::marlow::DeviceInfo device_;
+  const std::uint32_t capabilities_;
+  const bool policies_;
   const Listener listener_;
   const kmx::marlow::CommandPipe pipe_;
   std::mutex mutex_;  // over the queue
   std::deque<std::pair<MessageType::type, std::string>> queue_;
 };
 
-}  // namespace hosts
+}  // namespace programs

@@ -13,7 +13,7 @@ namespace po = boost::program_options;
 using Type = kmx::marlow::Service::MessageType;
 
 // Passes the lines of standard input to the core. The core's own loop watches for them.
-class LineHost : public hosts::Host {
+class LineHost : public programs::Host {
  public:
   using Host::Host;
 
@@ -29,7 +29,7 @@ class LineHost : public hosts::Host {
     char bytes[65536];
     const auto count = ::read(0, bytes, sizeof bytes);
     input_.append(bytes, std::max<ssize_t>(count, 0));
-    if (count <= 0) input_ += "stop\n";
+    if (count <= 0) input_ += "\nstop\n";  // the last line may have no end
     std::size_t begin = 0;
     for (std::size_t end; (end = input_.find('\n', begin)) != input_.npos; begin = end + 1) {
       const std::string line = input_.substr(begin, end - begin);
@@ -37,6 +37,7 @@ class LineHost : public hosts::Host {
         loop.unmonitor(0);
         return stop();
       }
+      if (line.empty()) continue;
       char* json = nullptr;
       const auto type = std::strtoul(line.c_str(), &json, 10);
       if (*json == ' ' && json != line.c_str()) {
@@ -51,58 +52,70 @@ class LineHost : public hosts::Host {
   std::string input_;
 };
 
+constexpr char usage[] =
+    R"(Runs the core and talks to it line by line. On standard input, "0 {json}" is a message of
+type 0, and "stop" or the end of the input stops the core. On standard output are "ready",
+the core's messages in the same form, and "stopped". The environment variable
+KMX_DATABASE_KEY holds the key of the databases, if they have one)";
+
 }  // namespace
 
 // The same as the Java program KmxHost.
 int main(int argc, char** argv) try {
-  po::options_description options(
-      "Runs the core and talks to it line by line. On standard input, \"0 {json}\" is a message "
-      "of\n"
-      "type 0, and \"stop\" or the end of the input stops the core. On standard output are "
-      "\"ready\",\n"
-      "the core's messages in the same form, and \"stopped\". The environment variable\n"
-      "KMX_DATABASE_KEY holds the key of the databases, if they have one");
-  std::string home, version, whitelabelId, country;
-  options.add_options()("home", po::value(&home)->required(), "directory for all that is stored")(
-      "version", po::value(&version)->default_value("1.0.0.0"), "of the application")(
-      "whitelabel", po::value(&whitelabelId), "id of the application's edition")(
-      "country", po::value(&country), "of the SIM card, two letters");
-  po::variables_map values;
+  std::string directory, version, whitelabelId, country, pin, capabilities;
+  bool policies = false;
+  po::options_description options(usage, 100);
+  auto option = options.add_options();
+  option("home", po::value(&directory)->required(), "directory for all that is stored");
+  option("pin", po::value(&pin), "of the device; signs in with the account eco-PIN");
+  option("country", po::value(&country), "of the SIM card, two letters");
+  option("version", po::value(&version)->default_value("1.0.0.0"), "of the application");
+  option("whitelabel", po::value(&whitelabelId), "id of the application's edition");
+  option("capabilities", po::value(&capabilities), "that contacts are told, in hexadecimal");
+  option("policies", po::bool_switch(&policies), "takes the policies of an enterprise");
+  option("help", "shows this");
   try {
+    po::variables_map values;
     po::store(po::parse_command_line(argc, argv, options), values);
+    if (values.count("help")) return std::cout << options, 0;
     po::notify(values);
   } catch (const po::error& error) {
     std::cerr << error.what() << '\n' << options;
     return 1;
   }
 
+  const auto home = std::filesystem::absolute(directory);
+  ::setenv("LANG", "C", true);  // the core starts in no other
+  ::setenv("KMX_PLATFORM_CONFIG", (home / "platform.cfg").c_str(), false);
+  if (!pin.empty()) ::setenv("KMX_PIN", pin.c_str(), true);
   const char* const key = std::getenv("KMX_DATABASE_KEY");
-  bool wasReady = false;
-  LineHost host({.home = home,
-                 .device = {.manufacturer = "Desktop",
-                            .model = "Linux",
-                            .app = version,
-                            .uiccCountryCode = country,
-                            .oobeCountryCode = country,
-                            .displayWidth = 1080,
-                            .displayHeight = 1920,
-                            .displayDensity = 480,
-                            .databaseKey = key ? key : ""},
-                 .whitelabelId = whitelabelId},
-                {.ready =
-                     [&] {
-                       wasReady = true;
-                       std::cout << "ready" << std::endl;
-                     },
-                 .message =
-                     [](Type::type type, const std::string& json) {
-                       std::cout << std::uint32_t{type} << ' ' << json << std::endl;
-                     }});
-  host.run();
+  programs::Host::Options handset{.home = home,
+                                  .device = {.manufacturer = "Desktop",
+                                             .model = "Linux",
+                                             .app = version,
+                                             .uiccCountryCode = country,
+                                             .oobeCountryCode = country,
+                                             .displayWidth = 1080,
+                                             .displayHeight = 1920,
+                                             .displayDensity = 480,
+                                             .databaseKey = key ? key : ""},
+                                  .whitelabelId = whitelabelId,
+                                  .policies = policies};
+  if (!capabilities.empty()) handset.capabilities = std::stoul(capabilities, nullptr, 16);
+
+  LineHost host(handset, {.ready = [] { std::cout << "ready" << std::endl; },
+                          .message =
+                              [](Type::type type, const std::string& json) {
+                                std::cout << std::uint32_t{type} << ' ' << json << std::endl;
+                              }});
+  if (!pin.empty()) {
+    host.post(Type::Core, R"({"qaidCredentials":{"ecoId":"eco-)" + pin + R"(","pin":")" + pin + "\"}}");
+  }
+  const int status = host.run();
   std::cout << "stopped" << std::endl;
-  if (wasReady) return 0;
-  std::cerr << "The core could not start. Its log tells why: here, or in " << home << "/logs."
-            << std::endl;
+  if (status == 0) return 0;
+  std::cerr << "The core could not start, or not go on. Its log tells why: here, or in "
+            << (home / "logs").string() << '.' << std::endl;
   return 1;
 } catch (const std::exception& error) {
   std::cerr << error.what() << std::endl;

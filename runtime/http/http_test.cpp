@@ -13,14 +13,14 @@
 #include "runtime/log/log.h"
 #include "runtime/os/file.h"
 #include "testing/captured_log.h"
-#include "testing/http_server.h"
+#include "programs/server/http/http_server.h"
 #include "testing/temp_dir.h"
 
 using namespace std::chrono_literals;
 using namespace yul::http;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing_support::HttpServer;
+using server::HttpServer;
 using Reply = HttpServer::Reply;
 using Then = HttpServer::Then;
 
@@ -71,7 +71,11 @@ Reply redirect(int status, const std::string& to) {
 }  // namespace
 
 TEST_F(Http, SendsEachMethodWithItsBody) {
-  const HttpServer server(echo);
+  Headers sent;
+  const HttpServer server([&](const HttpServer::Request& request) {
+    sent = request.headers;
+    return echo(request);
+  });
   const testing_support::TempDir folder;
   const std::string large(300000, 'x');
   std::ofstream(folder / "body") << "0123456789" << large;
@@ -102,7 +106,6 @@ TEST_F(Http, SendsEachMethodWithItsBody) {
     EXPECT_EQ(response.status, 200u);
     EXPECT_EQ(response.entity, c.answer);
     EXPECT_TRUE(options.headers.empty() && options.entity.empty() && !options.entityFile);
-    const Headers sent = server.requests().back().headers;
     EXPECT_EQ(sent.get("x-number"), "7");
     EXPECT_EQ(sent.get("accept"), "");
   }
@@ -332,11 +335,13 @@ TEST_F(Http, AbortsWhatIsUnderWayWhenItEnds) {
 }
 
 TEST_F(Http, TrustsOnlyKnownServers) {
-  const HttpServer server(echo, true);
+  const testing_support::TempDir folder;
+  const std::string certificate = folder / "certificate.pem";
+  const HttpServer server(echo, certificate);
   EXPECT_EQ(fetch(server.url("/")).result, 60);
-  EXPECT_EQ(fetch(server.url("/"), {.caInfo = server.certificateFile()}).entity, "GET / ");
+  EXPECT_EQ(fetch(server.url("/"), {.caInfo = certificate}).entity, "GET / ");
   EXPECT_EQ(fetch(server.url("/"), {.verifyTls = false}).status, 200u);
-  multi = std::make_unique<Multi>(curl, loop, Multi::Settings{.caInfo = server.certificateFile()});
+  multi = std::make_unique<Multi>(curl, loop, Multi::Settings{.caInfo = certificate});
   EXPECT_EQ(fetch(server.url("/")).status, 200u);
 }
 
@@ -345,7 +350,7 @@ TEST_F(Http, LogsInAndKeepsCookies) {
     if (request.target == "/cookie") {
       return Reply{.headers = {"Set-Cookie: a=b"}, .body = request.headers.get("Cookie")};
     }
-    if (auto reply = testing_support::demandDigest(request, "user", "secret")) return *reply;
+    if (auto reply = server::demandDigest(request, "user", "secret")) return *reply;
     return echo(request);
   });
   RequestOptions options{.entity = "text",

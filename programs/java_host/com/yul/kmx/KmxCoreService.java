@@ -75,6 +75,13 @@ public final class KmxCoreService {
     prv_msgToService();
   }
 
+  /** Until the running core has fetched all that was sent; a stop doesn't wait for that. */
+  public void awaitMessagesTaken() throws InterruptedException {
+    synchronized (messages) {
+      while (!messages.isEmpty()) messages.wait();
+    }
+  }
+
   /**
    * Writes a copy of a file that only the holder of the library's private key can read. The PIN has
    * 8 hexadecimal digits.
@@ -147,7 +154,10 @@ public final class KmxCoreService {
   }
 
   private Message prv_getNextMessage() {
-    return messages.poll();
+    synchronized (messages) {
+      messages.notifyAll();
+      return messages.poll();
+    }
   }
 
   private void prv_msgFromService(int type, byte[] json) {

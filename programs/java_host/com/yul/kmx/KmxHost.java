@@ -16,7 +16,8 @@ import java.util.concurrent.CountDownLatch;
 public final class KmxHost implements KmxCoreService.Listener {
   private static final String USAGE =
       """
-      usage: KmxHost --home DIR [--version TEXT] [--whitelabel ID] [--country XX]
+      usage: KmxHost --home DIR [--pin PIN] [--country XX] [--version TEXT] [--whitelabel ID]
+      With a PIN, it signs in with the account eco-PIN.
       The environment variable KMX_DATABASE_KEY holds the key of the databases, if they have one.""";
 
   private final PrintStream out = new PrintStream(System.out, true, StandardCharsets.UTF_8);
@@ -27,11 +28,16 @@ public final class KmxHost implements KmxCoreService.Listener {
 
   public static void main(String[] args) throws Exception {
     Path home = null;
-    String version = "1.0.0.0", whitelabelId = "", country = "";
+    String version = "1.0.0.0", whitelabelId = "", country = "", pin = "";
     for (int i = 0; i < args.length; i += 2) {
+      if (args[i].equals("--help")) {
+        System.out.println(USAGE);
+        return;
+      }
       String value = i + 1 < args.length ? args[i + 1] : fail(USAGE);
       switch (args[i]) {
-        case "--home" -> home = Path.of(value);
+        case "--home" -> home = Path.of(value).toAbsolutePath();
+        case "--pin" -> pin = value;
         case "--version" -> version = value;
         case "--whitelabel" -> whitelabelId = value;
         case "--country" -> country = value;
@@ -40,12 +46,20 @@ public final class KmxHost implements KmxCoreService.Listener {
     }
     if (home == null) fail(USAGE);
     String key = System.getenv().getOrDefault("KMX_DATABASE_KEY", "");
-    new KmxHost().run(new KmxCoreService.Settings(home, version, key, whitelabelId, country));
+    Platform.setEnvironment("LANG", "C"); // the core starts in no other
+    if (System.getenv("KMX_PLATFORM_CONFIG") == null) {
+      Platform.setEnvironment("KMX_PLATFORM_CONFIG", home.resolve("platform.cfg").toString());
+    }
+    if (!pin.isEmpty()) Platform.setEnvironment("KMX_PIN", pin);
+    new KmxHost().run(new KmxCoreService.Settings(home, version, key, whitelabelId, country), pin);
   }
 
-  private void run(KmxCoreService.Settings settings) throws Exception {
+  private void run(KmxCoreService.Settings settings, String pin) throws Exception {
     KmxCoreService core = new KmxCoreService(settings, this);
     core.start();
+    if (!pin.isEmpty()) {
+      core.send(0, "{\"qaidCredentials\":{\"ecoId\":\"eco-%1$s\",\"pin\":\"%1$s\"}}".formatted(pin));
+    }
     Thread input = new Thread(() -> read(core));
     input.setDaemon(true);
     input.start();
@@ -62,11 +76,12 @@ public final class KmxHost implements KmxCoreService.Listener {
         String[] parts = line.split(" ", 2);
         if (parts.length == 2 && parts[0].matches("[0-9]{1,9}")) {
           core.send(Integer.parseInt(parts[0]), parts[1]);
-        } else {
+        } else if (!line.isEmpty()) {
           System.err.println("Not a message: a type, a blank and JSON are needed");
         }
       }
-    } catch (IOException e) {
+      core.awaitMessagesTaken();
+    } catch (IOException | InterruptedException e) {
       System.err.println(e.getMessage());
     }
     core.stop();

@@ -8,10 +8,9 @@
 
 #include "runtime/http/headers.h"
 
-namespace testing_support {
+namespace server {
 
-// A web server on this machine's loopback, for one test. It answers each request with what the
-// test's function returns:
+// A web server on this machine's loopback. It answers each request with what a function returns:
 //
 //   HttpServer server([](const auto& request) {
 //     return HttpServer::Reply{.body = "you asked for " + request.target};
@@ -30,23 +29,22 @@ class HttpServer {
 
   struct Reply {
     int status = 200;
-    std::vector<std::string> headers;  // lines such as "Name: value"
-    std::string body;
-    std::optional<std::string> raw;  // sent as it stands, in place of all the above
+    std::vector<std::string> headers = {};  // lines such as "Name: value"
+    std::string body = {};
+    std::optional<std::string> raw = {};  // sent as it stands, in place of all the above
     Then then = Then::Continue;
+    std::function<void()> wait = {};  // before it is sent; other requests are served meanwhile
   };
 
   // Called on threads of the server, one at a time.
   using Handler = std::function<Reply(const Request&)>;
 
-  explicit HttpServer(Handler handler, bool tls = false);
+  // With a file, it speaks TLS, and writes there the certificate that makes a client trust it.
+  explicit HttpServer(Handler handler, const std::string& certificateFile = {});
   ~HttpServer();
 
   std::string url(const std::string& target) const;
-  // With TLS: the file that makes a client trust this server.
-  std::string certificateFile() const;
-  std::vector<Request> requests() const;  // all that have come in full
-  int connections() const;                // all that were ever accepted
+  int connections() const;  // all that were ever accepted
 
  private:
   class Implementation;
@@ -57,4 +55,4 @@ class HttpServer {
 std::optional<HttpServer::Reply> demandDigest(const HttpServer::Request& request,
                                               const std::string& user, const std::string& password);
 
-}  // namespace testing_support
+}  // namespace server

@@ -1,4 +1,4 @@
-#include "testing/test_certificate.h"
+#include "programs/server/http/certificate.h"
 
 #include <openssl/ec.h>
 #include <openssl/pem.h>
@@ -6,7 +6,7 @@
 
 #include <stdexcept>
 
-namespace testing_support {
+namespace server {
 
 namespace {
 
@@ -54,4 +54,4 @@ std::unique_ptr<SSL_CTX, FreeTls> makeTlsServer(const std::filesystem::path& cer
   return context;
 }
 
-}  // namespace testing_support
+}  // namespace server

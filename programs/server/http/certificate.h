@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <memory>
 
-namespace testing_support {
+namespace server {
 
 struct FreeTls {
   void operator()(SSL_CTX* context) const { SSL_CTX_free(context); }
@@ -16,4 +16,4 @@ struct FreeTls {
 // writes to the file.
 std::unique_ptr<SSL_CTX, FreeTls> makeTlsServer(const std::filesystem::path& certificateFile);
 
-}  // namespace testing_support
+}  // namespace server

@@ -1,4 +1,4 @@
-#include "testing/http_server.h"
+#include "programs/server/http/http_server.h"
 
 #include <arpa/inet.h>
 #include <openssl/evp.h>
@@ -14,10 +14,9 @@
 #include <thread>
 
 #include "runtime/text/hex.h"
-#include "testing/temp_dir.h"
-#include "testing/test_certificate.h"
+#include "programs/server/http/certificate.h"
 
-namespace testing_support {
+namespace server {
 
 namespace {
 
@@ -129,8 +128,8 @@ std::string parameter(const std::string& header, const std::string& name) {
 
 class HttpServer::Implementation {
  public:
-  Implementation(Handler handler, bool tls) : handler_(std::move(handler)) {
-    if (tls) tls_ = makeTlsServer(certificateFile());
+  Implementation(Handler handler, const std::string& certificateFile) : handler_(std::move(handler)) {
+    if (!certificateFile.empty()) tls_ = makeTlsServer(certificateFile);
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
@@ -140,9 +139,9 @@ class HttpServer::Implementation {
         getsockname(listener_, generic, &size)) {
       throw std::runtime_error("can't listen on the loopback");
     }
-    base_ = (tls ? "https://127.0.0.1:" : "http://127.0.0.1:") +
+    base_ = (tls_ ? "https://127.0.0.1:" : "http://127.0.0.1:") +
             std::to_string(ntohs(address.sin_port));
-    // A client that goes away must not end the test.
+    // A client that goes away must not end the process.
     sigset_t pipe, before;
     sigemptyset(&pipe);
     sigaddset(&pipe, SIGPIPE);
@@ -165,18 +164,15 @@ class HttpServer::Implementation {
     close(listener_);
   }
 
-  std::string certificateFile() const { return folder_ / "certificate.pem"; }
-
   const Handler handler_;
   std::string base_;
   mutable std::mutex mutex_;
-  std::vector<Request> requests_;
   std::list<int> sockets_;
 
  private:
   void accept() {
     for (;;) {
-      const int socket = ::accept(listener_, nullptr, nullptr);
+      const int socket = ::accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
       const std::lock_guard lock(mutex_);
       if (socket < 0 || stopping_) {
         if (socket >= 0) close(socket);
@@ -199,9 +195,9 @@ class HttpServer::Implementation {
       const Request request = readRequest(connection);
       const Reply reply = [&] {
         const std::lock_guard lock(mutex_);
-        requests_.push_back(request);
         return handler_(request);
       }();
+      if (reply.wait) reply.wait();
       connection.write(textOf(reply));
       if (reply.then == Then::Close) return;
       if (reply.then == Then::Hang) {
@@ -211,7 +207,6 @@ class HttpServer::Implementation {
     }
   }
 
-  const TempDir folder_;
   std::unique_ptr<SSL_CTX, FreeTls> tls_;
   const int listener_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
   std::condition_variable stopped_;
@@ -220,18 +215,12 @@ class HttpServer::Implementation {
   std::list<std::thread> threads_;
 };
 
-HttpServer::HttpServer(Handler handler, bool tls)
-    : implementation_(std::make_unique<Implementation>(std::move(handler), tls)) {}
+HttpServer::HttpServer(Handler handler, const std::string& certificateFile)
+    : implementation_(std::make_unique<Implementation>(std::move(handler), certificateFile)) {}
 HttpServer::~HttpServer() = default;
 
 std::string HttpServer::url(const std::string& target) const {
   return implementation_->base_ + target;
-}
-std::string HttpServer::certificateFile() const { return implementation_->certificateFile(); }
-
-std::vector<HttpServer::Request> HttpServer::requests() const {
-  const std::lock_guard lock(implementation_->mutex_);
-  return implementation_->requests_;
 }
 
 int HttpServer::connections() const {
@@ -253,4 +242,4 @@ std::optional<HttpServer::Reply> demandDigest(const HttpServer::Request& request
       .headers = {R"(WWW-Authenticate: Digest realm="test", qop="auth", nonce="nonce")"}};
 }
 
-}  // namespace testing_support
+}  // namespace server
