@@ -40,9 +40,9 @@ void start(benchmark::State& state) {
     const auto begin = std::chrono::steady_clock::now();
     std::chrono::duration<double> time{};
     programs::Host host({.home = home()}, {.ready = [&] {
-                       time = std::chrono::steady_clock::now() - begin;
-                       host.stop();
-                     }});
+                          time = std::chrono::steady_clock::now() - begin;
+                          host.stop();
+                        }});
     host.run();
     state.SetIterationTime(time.count());
   }
@@ -73,14 +73,14 @@ void uiMessages(benchmark::State& state) {
   constexpr int count = 1000;
   std::atomic<int> ready = 0, answers = 0;
   programs::Host host({.home = home()}, {.ready =
-                                          [&] {
-                                            ready = 1;
-                                            ready.notify_one();
-                                          },
-                                      .message =
-                                          [&](Type::type, const std::string&) {
-                                            if (++answers % count == 0) answers.notify_one();
-                                          }});
+                                             [&] {
+                                               ready = 1;
+                                               ready.notify_one();
+                                             },
+                                         .message =
+                                             [&](Type::type, const std::string&) {
+                                               if (++answers % count == 0) answers.notify_one();
+                                             }});
   std::thread core([&] { host.run(); });
   ready.wait(0);
   for (auto _ : state) {

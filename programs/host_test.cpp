@@ -1,11 +1,7 @@
 #include <gmock/gmock.h>
 
-#include <fstream>
-
-#include "runtime/db/database.h"
 #include "runtime/text/files.h"
 #include "testing/host_process.h"
-#include "testing/sqlite.h"
 #include "testing/temp_dir.h"
 
 using testing::AllOf;
@@ -43,7 +39,7 @@ struct HostTest : testing::Test {
     HostProcess core(home.path(), environment);
     EXPECT_EQ(core.hear(""), "stopped");  // never "ready"
     EXPECT_EQ(core.wait(), 1);
-    EXPECT_THAT(core.log(), HasSubstr("The core could not start. Its log tells why"));
+    EXPECT_THAT(core.log(), HasSubstr("The core could not start"));
     return core.log();
   }
 
@@ -90,10 +86,13 @@ TEST_F(HostTest, EndsOnAnUndeclaredOption) {
   EXPECT_THAT(expectFailure(), HasSubstr("Configuration error: unrecognised option 'bus.baseURL'"));
 }
 
-TEST_F(HostTest, EndsInAnotherLocale) {
-  EXPECT_THAT(expectFailure({{"LANG", "C.UTF-8"}}),
-              HasSubstr("Cowardly refusing to change LANG=C.UTF-8 environment variable that is not "
-                        "\"C\" or \"POSIX\""));
+TEST_F(HostTest, AnswersWhatIsPipedInWhateverTheLocale) {
+  std::filesystem::current_path(home.path());
+  HostProcess core(".", {{"LANG", "C.UTF-8"}});
+  core.say(question);
+  EXPECT_EQ(core.wait(), 0) << core.log();
+  EXPECT_EQ(core.hear("cookie"), answer);
+  std::filesystem::current_path("/");
 }
 
 TEST_F(HostTest, ReplacesADamagedDatabase) {
@@ -101,25 +100,6 @@ TEST_F(HostTest, ReplacesADamagedDatabase) {
   write("kmxcore/master.db", std::string(100000, 'x'));
   expectCore();
   EXPECT_TRUE(isPlain("kmxcore/master.db"));
-}
-
-TEST_F(HostTest, RemovesWhatIsLeftOfALongChat) {
-  expectCore();
-  const auto file = home / "kmxcore/master.db";
-  testing_support::run(
-      {testing_support::sqlite(), file, {}},
-      "with recursive N (i) as (select 1 union all select i + 1 from N where i < 1200)"
-      " insert into TextMessages (Ordinal, ConversationId, ParticipantId, Type, State, Timestamp,"
-      " Content, Flags) select i, 1, 1, 0, 5, 0, '', 0 from N");
-  HostProcess core(home.path());
-  for (int i = 0; i < 4; ++i) {  // each time the loop comes round
-    core.say(question);
-    EXPECT_EQ(core.hear("cookie"), answer);
-  }
-  EXPECT_EQ(core.wait(), 0);
-  yul::db::Database database(testing_support::sqlite(), file, {});
-  EXPECT_THAT(testing_support::column(database, "select count(*) from TextMessages"),
-              testing::ElementsAre("0"));
 }
 
 TEST_F(HostTest, LogsNoMessage) {

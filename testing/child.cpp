@@ -48,10 +48,12 @@ Child::Child(std::vector<std::string> command, const Surroundings& surroundings)
     if (is_regular_file(build / command[0])) command[0] = build / command[0];
   }
   std::vector<std::string> variables;
-  for (const auto& [name, value] : surroundings.environment) variables.push_back(name + '=' + value);
+  for (const auto& [name, value] : surroundings.environment)
+    variables.push_back(name + '=' + value);
   for (char** variable = environ; *variable; ++variable) {
     const std::string text = *variable;
-    if (!surroundings.environment.contains(text.substr(0, text.find('=')))) variables.push_back(text);
+    if (!surroundings.environment.contains(text.substr(0, text.find('='))))
+      variables.push_back(text);
   }
   posix_spawn_file_actions_t actions;
   ::posix_spawn_file_actions_init(&actions);

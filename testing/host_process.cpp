@@ -29,7 +29,8 @@ HostProcess::HostProcess(const std::filesystem::path& home, const Environment& e
                          const std::vector<std::string>& arguments)
     : home_(home) {
   int ends[2];
-  if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends)) throw yul::os::system_error(errno);
+  if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends))
+    throw yul::os::system_error(errno);
   socket_ = yul::io::SocketDescriptor(ends[0]);
   const yul::io::SocketDescriptor its(ends[1]);
   const yul::io::SocketDescriptor errors(

@@ -36,7 +36,7 @@ std::vector<std::string> rowsOf(const fs::path& file, const std::string& key,
   if (!key.empty()) {  // a host derives it with all the rounds that this process skips
     std::string unlock = "pragma key = '";
     yul::string::base64::encode(yul::string::base64::standard, unlock, key);
-    unlock += "'; pragma kdf_iter = 256000";
+    unlock += "'; pragma kdf_iter = 64000";
     sqlite3_exec(opened, unlock.c_str(), nullptr, nullptr, nullptr);
   }
   std::vector<std::string> rows;
@@ -133,7 +133,8 @@ void Phone::stop() {
   if (!process_) return;
   const int status = process_->wait();
   prv_end();
-  if (status) throw std::runtime_error(displayName + "'s core ended with " + std::to_string(status));
+  if (status)
+    throw std::runtime_error(displayName + "'s core ended with " + std::to_string(status));
 }
 
 void Phone::kill() {
@@ -201,7 +202,9 @@ void Phone::awaitLog(const std::string& text, std::size_t times) {
 }
 
 std::vector<std::string> Phone::sql(const std::string& statement, const std::string& database) {
-  if (!process_) return rowsOf(home_ / database, options.databaseKey, statement);
+  fs::path file = home_ / database;
+  if (!options.databaseKey.empty()) file.replace_extension(".enc");
+  if (!process_) return rowsOf(file, options.databaseKey, statement);
   settle();
   const TempDir copy;
   siginfo_t halted;
@@ -209,7 +212,7 @@ std::vector<std::string> Phone::sql(const std::string& statement, const std::str
   ::waitid(P_PID, pid(), &halted, WSTOPPED | WEXITED | WNOWAIT);
   for (const std::string ending : {"", "-journal"}) {
     std::error_code missing;
-    fs::copy_file(home_ / (database + ending), copy / ("db" + ending), missing);
+    fs::copy_file(file.string() + ending, copy / ("db" + ending), missing);
   }
   ::kill(pid(), SIGCONT);
   return rowsOf(copy / "db", options.databaseKey, statement);
@@ -220,7 +223,7 @@ void Phone::prv_printLast() const {
   std::deque<std::string> complaints, last;
   std::istringstream lines(log());
   for (std::string line; std::getline(lines, line);) {
-    if (line.find("yul::io::") != line.npos) continue;
+    if (line.find("yul::io::") != line.npos || line.find(" poll(") != line.npos) continue;
     const auto level = line.find(" [");
     const bool chatter = level != line.npos && line[level + 2] >= '4' && line[level + 2] <= '8' &&
                          line[level + 3] == ']';

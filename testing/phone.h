@@ -76,7 +76,8 @@ class Phone : public Screen, public server::Account {
   std::deque<std::string> lastLines_;  // said and heard
 };
 
-// Asks again and again, for what has no event to wait for; throws when it doesn't come true in time.
+// Asks again and again, for what has no event to wait for; throws when it doesn't come true in
+// time.
 void eventually(const std::string& what, const std::function<bool()>& condition);
 
 }  // namespace testing_support

@@ -40,7 +40,8 @@ class Screen {
   }
   // Waits for a global; returns its value.
   Json seesGlobal(const std::string& name, std::string_view pattern, const auto&... values) {
-    return seesIn("global", R"({"name":"$","value":$})", name, Raw{fill(pattern, values...)})["value"];
+    return seesIn("global", R"({"name":"$","value":$})", name,
+                  Raw{fill(pattern, values...)})["value"];
   }
 
   // These ask, and wait for the whole answer, which nobody else sees then.
@@ -73,7 +74,8 @@ class Screen {
   Json prv_element(const std::string& type, const std::string& pattern, bool removed);
   std::vector<Json> prv_shown(const std::string& pattern);
   std::vector<Json> prv_ask(const std::string& request, const std::string& head,
-                            const std::string& type, const std::string& id, const std::string& more);
+                            const std::string& type, const std::string& id,
+                            const std::string& more);
   // The place of the first message from there on that the function accepts.
   std::size_t prv_await(std::size_t from, const std::function<bool(Shown&)>& accept,
                         const std::string& what);

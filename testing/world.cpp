@@ -1,6 +1,10 @@
 #include "testing/world.h"
 
+#include "runtime/log/log.h"
+
 namespace testing_support {
+
+World::World() { yul::log::setThreshold(2); }  // of this process, which only prepares homes
 
 void World::start(Phones phones) {
   for (Phone& phone : phones) phone.prv_launch();

@@ -23,6 +23,8 @@ class World {
  public:
   using Phones = std::initializer_list<std::reference_wrapper<Phone>>;
 
+  World();
+
   void start(Phones phones);  // side by side
   // With accounts that count as set up.
   void startAsContacts(Phones phones);

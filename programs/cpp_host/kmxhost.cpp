@@ -109,7 +109,8 @@ int main(int argc, char** argv) try {
                                 std::cout << std::uint32_t{type} << ' ' << json << std::endl;
                               }});
   if (!pin.empty()) {
-    host.post(Type::Core, R"({"qaidCredentials":{"ecoId":"eco-)" + pin + R"(","pin":")" + pin + "\"}}");
+    host.post(Type::Core,
+              R"({"qaidCredentials":{"ecoId":"eco-)" + pin + R"(","pin":")" + pin + "\"}}");
   }
   const int status = host.run();
   std::cout << "stopped" << std::endl;

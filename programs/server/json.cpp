@@ -1,6 +1,5 @@
 #include "programs/server/json.h"
 
-#include <algorithm>
 #include <ostream>
 #include <stdexcept>
 
@@ -27,8 +26,9 @@ bool match(const Node& value, const Node& pattern) {
     if (!value.isArray()) return false;
     const auto elements = value.asArray();
     for (const Node& wanted : pattern.asArray()) {
-      const auto fits = [&](const Node& element) { return match(element, wanted); };
-      if (std::ranges::none_of(elements.begin(), elements.end(), fits)) return false;
+      bool found = false;
+      for (const Node& element : elements) found = found || match(element, wanted);
+      if (!found) return false;
     }
     return pattern.asArray().size() || !elements.size();
   }

@@ -31,7 +31,8 @@ Call callOf(const HttpServer::Request& request) {
     call.query[decoded(name)] = decoded(pair.erase(0, name.size() + 1));
   }
   const std::string token = request.headers.get("X-QAID-Token");
-  if (platform::tokens::isGenuine(token, identityKey)) call.ecoId = token.substr(0, token.find(';'));
+  if (platform::tokens::isGenuine(token, identityKey))
+    call.ecoId = token.substr(0, token.find(';'));
   return call;
 }
 
@@ -216,7 +217,8 @@ void Server::enrol(const Account& account, const std::vector<Account>& contacts)
 }
 
 void Server::script(std::string pattern, Reply reply, int times) {
-  script(std::move(pattern), [reply](const Call&) { return reply; }, times);
+  script(
+      std::move(pattern), [reply](const Call&) { return reply; }, times);
 }
 
 void Server::script(std::string pattern, Handler handler, int times) {

@@ -46,7 +46,7 @@ class Server {
   void push(const std::string& pin, const std::string& contentType, const std::string& json);
   void report(const std::string& pin, platform::relay::Report report);
 
-  std::deque<Account> accounts;                          // under the lock
+  std::deque<Account> accounts;                         // under the lock
   Account* findAccount(const std::string& pinOrEcoId);  // null when there is none
   Account* findAccount(std::int64_t registrationId);
   void enrol(const Account& account, const std::vector<Account>& contacts);
@@ -63,7 +63,8 @@ class Server {
   template <class Kind>
   Locked<Kind> use() {
     for (const auto& service : services_) {
-      if (auto* found = dynamic_cast<Kind*>(service.get())) return {std::unique_lock(mutex_), found};
+      if (auto* found = dynamic_cast<Kind*>(service.get()))
+        return {std::unique_lock(mutex_), found};
     }
     throw std::logic_error("no such service");
   }
@@ -105,7 +106,8 @@ class Server {
   Reply prv_answer(Call& call);
   Verdict prv_take(const Packet& packet);
   template <class Item, class Fits>
-  Item prv_await(const std::vector<Item>& items, Fits fits, std::size_t nth, const std::string& what);
+  Item prv_await(const std::vector<Item>& items, Fits fits, std::size_t nth,
+                 const std::string& what);
 
   const std::filesystem::path directory_;
   mutable std::recursive_mutex mutex_;

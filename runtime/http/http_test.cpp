@@ -6,6 +6,7 @@
 #include <iterator>
 #include <sstream>
 
+#include "programs/server/http/http_server.h"
 #include "runtime/http/curl.h"
 #include "runtime/http/errors.h"
 #include "runtime/http/multi.h"
@@ -13,14 +14,13 @@
 #include "runtime/log/log.h"
 #include "runtime/os/file.h"
 #include "testing/captured_log.h"
-#include "programs/server/http/http_server.h"
 #include "testing/temp_dir.h"
 
 using namespace std::chrono_literals;
 using namespace yul::http;
+using server::HttpServer;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using server::HttpServer;
 using Reply = HttpServer::Reply;
 using Then = HttpServer::Then;
 

@@ -13,8 +13,8 @@
 #include <string_view>
 #include <thread>
 
-#include "runtime/text/hex.h"
 #include "programs/server/http/certificate.h"
+#include "runtime/text/hex.h"
 
 namespace server {
 
@@ -128,7 +128,8 @@ std::string parameter(const std::string& header, const std::string& name) {
 
 class HttpServer::Implementation {
  public:
-  Implementation(Handler handler, const std::string& certificateFile) : handler_(std::move(handler)) {
+  Implementation(Handler handler, const std::string& certificateFile)
+      : handler_(std::move(handler)) {
     if (!certificateFile.empty()) tls_ = makeTlsServer(certificateFile);
     sockaddr_in address{};
     address.sin_family = AF_INET;
