@@ -56,9 +56,6 @@ class MasterDb {
     std::string partnerAppDirectory;
     yul::os::Permissions partnerAppDirectoryMode{0700};
     std::uint32_t maxPrivateChatStoppedCache = 10;
-    // A long chat was removed: call Conversation::removeRemains() until it answers false, but not
-    // in this call.
-    std::function<void()> onRemains;
     yul::db::Database::Settings database;
   };
 

@@ -8,7 +8,6 @@
 #include "runtime/text/files.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
-#include "store/messages/conversations/conversation.h"
 #include "store/query.h"
 #include "testing/master_db.h"
 
@@ -98,8 +97,7 @@ TEST(MasterDb, CountsWhatIsNewAfterAnyOrderOfChanges) {
     std::string id;
   };
   const Table tables[] = {
-      {"NewMessageCount", "TextMessages",
-       "Flags & 1 and State != 5 and ConversationId in (select ConversationId from Conversations)",
+      {"NewMessageCount", "TextMessages", "Flags & 1 and State != 5",
        "into TextMessages (TextMessageId, Ordinal, ConversationId, ParticipantId, Type, State,"
        " Timestamp, Content, Flags) values (%id, %id, 1, 1, 0, 4 + %n, 0, '', 1 + %m)",
        "State = 4 + %n, Flags = 1 + %m", "TextMessageId"},
@@ -152,7 +150,6 @@ TEST(MasterDb, CountsWhatIsNewAfterAnyOrderOfChanges) {
     return sql;
   };
   for (int step = 0; step < 3000; ++step) {
-    kmx::data::Conversation::removeRemains(db);
     addOwners();
     const auto& table = tables[random() % std::size(tables)];
     const std::string name = table.name, where = " where " + table.id + " = %id";

@@ -296,12 +296,12 @@ create table Participants (
 create unique index Participants_AK1 on Participants (UserId, ConversationId);
 create index Participants_FK1 on Participants (ConversationId);
 
--- The plain texts of a removed conversation stay for a while, so that its removal takes no time for
--- each of them: neither they nor their recipients have foreign keys to it or its participants.
 create table TextMessages (
   TextMessageId integer primary key autoincrement, Ordinal integer not null,
-  ConversationId integer not null, ParticipantId integer not null, Type integer not null,
-  State integer not null, Timestamp integer not null, Content text not null, ExternalId integer,
+  ConversationId integer not null references Conversations (ConversationId) on delete cascade,
+  ParticipantId integer not null references Participants (ParticipantId) on delete cascade,
+  Type integer not null, State integer not null, Timestamp integer not null,
+  Content text not null, ExternalId integer,
   FileTransferId integer references FileTransfers (FileTransferId) on delete set null,
   PictureTransferId integer references PictureTransfers (PictureTransferId) on delete set null,
   ConfInviteRequestId integer references ConfInviteRequests (ConfInviteRequestId),
@@ -343,19 +343,14 @@ create index TextMessages_IX3 on TextMessages (ConversationId, Ordinal)
   where Flags & 1 and State != 5;
 -- More than a text.
 create index TextMessages_IX4 on TextMessages (ConversationId, Type)
-  where Type != 0 or EphemeralMetaDataId is not null;
--- What other records refer to goes at once. Plain texts stay, and no longer count as unread.
-create trigger RemoveMessages before delete on Conversations begin
-  delete from TextMessages where ConversationId = old.ConversationId
-    and (Type != 0 or EphemeralMetaDataId is not null);
-  update ProfileEventFlags set NewMessageCount = max(NewMessageCount - (select count(*)
-    from TextMessages where ConversationId = old.ConversationId and Flags & 1 and State != 5), 0);
-end;
+  where Type != 0;
 
 create table RecipientStates (
   TextMessageId integer not null references TextMessages (TextMessageId) on delete cascade,
-  ParticipantId integer not null, State integer not null, Timestamp integer not null,
-  PacketId integer not null, primary key (TextMessageId, ParticipantId));
+  ParticipantId integer not null references Participants (ParticipantId) on delete cascade,
+  State integer not null, Timestamp integer not null, PacketId integer not null,
+  primary key (TextMessageId, ParticipantId));
+create index FK1_RecipientStates on RecipientStates (ParticipantId);
 create index RecpientStates_IX1 on RecipientStates (PacketId) where PacketId != 0;
 -- On its way, or not yet read.
 create index RecipientStates_IX2 on RecipientStates (State, ParticipantId) where State != 5;
@@ -664,7 +659,6 @@ create trigger UpdateNewMessageCount_on_insert after insert on TextMessages
 begin update ProfileEventFlags set NewMessageCount = NewMessageCount + 1; end;
 create trigger UpdateNewMessageCount_on_delete after delete on TextMessages
   when (old.Flags & 1) = 1 and old.State != 5
-    and exists (select 1 from Conversations where ConversationId = old.ConversationId)
 begin update ProfileEventFlags set NewMessageCount = max(NewMessageCount - 1, 0); end;
 create trigger UpdateNewMessageCount_increment_on_update after update on TextMessages
   when (new.Flags & 1) = 1 and new.State != 5 and not ((old.Flags & 1) = 1 and old.State != 5)

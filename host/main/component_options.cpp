@@ -65,7 +65,7 @@ Path ComponentOptions::masterDbFile() const { return prv_directory("database.mas
 
 Permissions ComponentOptions::masterDbMode() const { return prv_ownMode("database.master.mode"); }
 
-db::MasterDb::Config ComponentOptions::masterDb(std::function<void()> onRemains) const {
+db::MasterDb::Config ComponentOptions::masterDb() const {
   const auto secondsSinceSunday = [&service = service_](const std::string& zone, long time) {
     return service.secondsSinceSunday(zone, time);
   };
@@ -95,7 +95,6 @@ db::MasterDb::Config ComponentOptions::masterDb(std::function<void()> onRemains)
           .sharedChannelPostDirectoryMode = prv_mode("channels.sharedChannelPost.directory.mode"),
           .partnerAppDirectory = prv_directory("partnerApp.directory"),
           .partnerAppDirectoryMode = prv_mode("partnerApp.directory.mode"),
-          .onRemains = std::move(onRemains),
           .database = {.maxSizeToPatchInMemory =
                            config.get<std::uint64_t>("database.maxSizeToPatchInMemory"),
                        .simulateError = simulateError.value_or(false),

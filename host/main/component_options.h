@@ -48,7 +48,7 @@ class ComponentOptions {
 
   std::filesystem::path masterDbFile() const;
   yul::os::Permissions masterDbMode() const;
-  db::MasterDb::Config masterDb(std::function<void()> onRemains) const;
+  db::MasterDb::Config masterDb() const;
   data::Profile::Host profileHost(std::string pin, std::function<void()> stop,
                                   std::function<void(const data::Profile&)> onChange) const;
 

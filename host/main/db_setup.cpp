@@ -13,7 +13,6 @@
 #include "runtime/os/system_error.h"
 #include "runtime/pin/pin.h"
 #include "store/endpoint_db.h"
-#include "store/messages/conversations/conversation.h"
 #include "store/query.h"
 
 namespace kmx::marlow {
@@ -36,8 +35,7 @@ DbSetup::DbSetup(yul::io::AsyncLoop& loop, Service& service, const yul::db::Sqli
                  const std::filesystem::path& dataDirectory,
                  std::function<void(const data::Profile&)> onProfileChange)
     : keyStore(crypto, db),
-      db(library, crypto, options.masterDbFile(), keyStore,
-         options.masterDb([this] { prv_removeRemains(); })),
+      db(library, crypto, options.masterDbFile(), keyStore, options.masterDb()),
       ids(db),
       ratingDelay(options.config.get<std::uint32_t>("rating.delayTime")),
       requests(db),
@@ -45,8 +43,7 @@ DbSetup::DbSetup(yul::io::AsyncLoop& loop, Service& service, const yul::db::Sqli
               options.profileHost(
                   loadPin(db), [&loop] { loop.stop(); }, std::move(onProfileChange))),
       endpointId(db::EndpointDb::read(library, crypto, dataDirectory / "endpoint.db",
-                                      {.key = service.deviceInfo().databaseKey})),
-      loop_(loop) {
+                                      {.key = service.deviceInfo().databaseKey})) {
   const auto& file = db.database().file();  // another one than the configured when it is encrypted
   const auto permissions = options.masterDbMode();
   if (!permissions.apply(file)) {
@@ -55,18 +52,6 @@ DbSetup::DbSetup(yul::io::AsyncLoop& loop, Service& service, const yul::db::Sqli
     throw core::init_error("Can't set master database permissions");
   }
   if (!service.ztlHandle()) throw core::init_error("No valid handle to ZTL was provided");
-  prv_removeRemains();
-}
-
-// Bit by bit, so that the user waits for none of it.
-void DbSetup::prv_removeRemains() {
-  if (std::exchange(removesRemains_, true)) return;
-  loop_.schedule(
-      [this] {
-        removesRemains_ = false;
-        if (data::Conversation::removeRemains(db)) prv_removeRemains();
-      },
-      "Remains of removed chats", {});
 }
 
 void onDatabaseFailure(const yul::db::db_error& error) {

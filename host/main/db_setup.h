@@ -36,12 +36,6 @@ struct DbSetup {
   data::ServerRequestsState requests;
   data::Profile profile;
   const std::string endpointId;  // of this installation, for the profile service
-
- private:
-  void prv_removeRemains();
-
-  yul::io::AsyncLoop& loop_;
-  bool removesRemains_ = false;
 };
 
 // For a start that a database made fail: logs it, and removes a database that is to blame, so that

@@ -148,10 +148,8 @@ class Conversation {
 
   static bool hide(MasterDb& db, std::int64_t id);
   // With its messages, participants, key, and the users that nothing refers to any more.
-  // Of a long chat some texts stay that nobody finds: MasterDb::Config::onRemains hears of it.
   static bool remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& removedUsers,
                      ConversationUri* removed = nullptr);
-  static bool removeRemains(MasterDb& db);  // some; false when none were left, or after an error
   static bool block(MasterDb& db, const std::string& externalId);
   static bool clearHistory(MasterDb& db, std::int64_t id);
   static bool clearAllHistory(MasterDb& db, std::vector<Conversation>& conversations);

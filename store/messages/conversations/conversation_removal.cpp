@@ -15,17 +15,6 @@ namespace {
 
 constexpr std::string_view className = "kmx::data::Conversation";
 
-// Of a removed chat. False when that was all.
-bool removeSomeTexts(MasterDb& db, std::int64_t conversationId) {
-  constexpr int atOnce = 500;  // some milliseconds
-  return Query(db,
-               "delete from TextMessages where TextMessageId in (select TextMessageId"
-               " from TextMessages where ConversationId = @id limit @count)")
-             .bind("@id", conversationId)
-             .bind("@count", atOnce)
-             .run() == atOnce;
-}
-
 }  // namespace
 
 bool Conversation::hide(MasterDb& db, std::int64_t id) {
@@ -48,9 +37,7 @@ bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& r
       rows.bind("@id", id);
       while (rows.next()) rows >> users.emplace_back();
     }
-    // Its texts stay, without their chat and sender, by which everything else finds them.
     Query(db, "delete from Conversations where ConversationId = @id").bind("@id", id).run();
-    const bool hasRemains = removeSomeTexts(db, id);
     try {
       db.keyStore().remove(conversation.keyName());
     } catch (const yul::crypto::crypto_error& e) {
@@ -61,30 +48,9 @@ bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& r
       if (auto user = User::removeIfUnreferenced(db, userId)) unreferenced.push_back(*user);
     }
     transaction.commit();
-    if (hasRemains && db.config().onRemains) db.config().onRemains();
     removedUsers.insert(removedUsers.end(), unreferenced.begin(), unreferenced.end());
     if (removed) *removed = conversation.uri;
   });
-}
-
-bool Conversation::removeRemains(MasterDb& db) {
-  std::optional<std::int64_t> id;
-  const auto text = ": Error removing what is left of removed Conversations: ";
-  const bool succeeded = succeeds(className, text, [&] {
-    const yul::db::LargeCache cache;
-    yul::db::Transaction transaction(db.database(), true);
-    // Takes one step of the index for each chat, not for each message.
-    id =
-        Query(db,
-              "with recursive Chats (Id) as (select min(ConversationId) from TextMessages union all"
-              " select (select min(ConversationId) from TextMessages where ConversationId > Id)"
-              " from Chats where Id is not null) select max(Id) from Chats"
-              " where Id not in (select ConversationId from Conversations)")
-            .value<std::optional<std::int64_t>>();
-    if (id) removeSomeTexts(db, *id);
-    transaction.commit();
-  });
-  return succeeded && id;
 }
 
 bool Conversation::clearHistory(MasterDb& db, std::int64_t id) {

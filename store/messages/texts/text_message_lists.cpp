@@ -190,7 +190,6 @@ std::optional<TextMessage::Expiry> TextMessage::nextExpiring(MasterDb& db) {
   Query row(db,
             "select TextMessageId, ExpiryTimestamp from TextMessages"
             " where ExpiryTimestamp is not null"
-            " and ConversationId in (select ConversationId from Conversations)"
             " order by ExpiryTimestamp limit 1");
   if (!row.next()) return std::nullopt;
   Expiry expiry;
@@ -203,9 +202,7 @@ std::uint64_t TextMessage::newMessageCount(MasterDb& db) {
 }
 
 TextMessage::State::type TextMessage::loadState(MasterDb& db, std::int64_t id) {
-  Query row(db,
-            "select State from TextMessages where TextMessageId = @id"
-            " and ConversationId in (select ConversationId from Conversations)");
+  Query row(db, "select State from TextMessages where TextMessageId = @id");
   if (!row.bind("@id", id).next()) throw not_found("no such text message");
   State::type state;
   row >> state;

@@ -694,80 +694,32 @@ TEST_F(Growth, DependsOnWhatIsShown) {
   EXPECT_LT(steps([&] { EXPECT_TRUE(Conversation::remove(db, direct.id, users)); }), 2000);
 }
 
-TEST_F(Growth, ALongChatIsGoneAtOnceAndItsTextsGoBitByBit) {
-  int calls = 0;
-  db.config().onRemains = [&] { ++calls; };
-  db.reopen();
-  std::vector<std::int64_t> removed;
-  std::vector<UserUri> users;
-  std::vector<UserKeyExchange::Removed> exchanges;
-  const auto remove = [&] {
-    TextMessageContext::removeForConversation(db, 1);
-    EXPECT_TRUE(Location::removeByConversation(db, 1, removed));
-    UserKeyExchange::removeForConversation(db, *chat, exchanges);
-    EXPECT_TRUE(CallEvent::idsOfConversation(db, 1, removed));
-    EXPECT_TRUE(ConfInviteRequest::idsOfConversation(db, 1, removed));
-    EXPECT_TRUE(Conversation::remove(db, 1, users));
-  };
-  const auto effort = [&](int messages) {
-    fill(messages);
-    const CallEvent event(db, member(1), CallEvent::EventType::Missed, CallEvent::CallType::Voice,
-                          true, false, "", std::nullopt, 5);
-    TextMessage(db, *chat, member(1), Type::CallEvent, {.content = "", .foreignId = event.id});
-    ConfInviteRequest::create(db, member(2), User(db, 3));
-    const yul::db::Transaction undone(db->database());
-    return steps(remove);
-  };
-  const auto few = effort(1000);
-  db.run("delete from TextMessages");
-  EXPECT_LE(effort(9900), few + few / 10);
-
-  // Unread ones are counted, at some steps each.
-  db.run("update TextMessages set ExpiryTimestamp = 1, State = 4, Flags = 1");
-  {
-    const yul::db::Transaction undone(db->database());
-    EXPECT_LE(steps(remove), few + 20 * 9900);
-  }
+TEST_F(Growth, NothingIsLeftOfARemovedChat) {
+  fill(1200);
+  const CallEvent event(db, member(1), CallEvent::EventType::Missed, CallEvent::CallType::Voice,
+                        true, false, "", std::nullopt, 5);
+  TextMessage(db, *chat, member(1), Type::CallEvent, {.content = "", .foreignId = event.id});
+  ConfInviteRequest::create(db, member(2), User(db, 3));
+  db.run("update TextMessages set State = 4 where Flags & 1");  // unread
 
   const auto scans = db.scans();
   const auto sender = member(1);
-  calls = 0;
-  users.clear();
-  remove();
-  EXPECT_EQ(calls, 1);
+  std::vector<UserUri> users;
+  EXPECT_TRUE(Conversation::remove(db, 1, users));
   EXPECT_EQ(db.scans(), scans);
   EXPECT_THAT(users, ElementsAre(UserUri(3)));  // the others are contacts
-  EXPECT_GT(std::stoi(count("TextMessages")), 9000);
-
-  // Nobody finds what is left.
   EXPECT_EQ(TextMessage::newMessageCount(db), 0u);
-  EXPECT_FALSE(TextMessage::nextExpiring(db));
-  EXPECT_FALSE(Conversation::exists(db));
-  EXPECT_THROW(Conversation::loadById(db, 1, true), not_found);
-  std::vector<Conversation::BackupEntry> entries;
-  EXPECT_TRUE(Conversation::loadForBackup(db, entries));
-  EXPECT_THAT(entries, IsEmpty());
-  const auto left = std::stoll(db.value("select min(TextMessageId) from TextMessages"));
-  EXPECT_THROW(TextMessage::loadById(db, left), not_found);
-  EXPECT_THROW(TextMessage::loadState(db, left), not_found);
-  db.run("update RecipientStates set State = 4");
-  EXPECT_FALSE(RecipientState::summarize(db, stats, left));
-  searchMessage(db, "message", 10, [](auto&&...) { ADD_FAILURE(); });
-  EXPECT_EQ(count("CallEvents") + count("ConfInviteRequests"), "00");
+  for (const char* table : {"Conversations", "Participants", "TextMessages", "RecipientStates",
+                            "CallEvents", "ConfInviteRequests"}) {
+    EXPECT_EQ(count(table), "0") << table;
+  }
 
-  // Not even who still has the chat in hand.
+  // Who still has the chat in hand can't revive it.
   EXPECT_THROW(TextMessage(db, *chat, sender, Type::Ping, {.externalId = 1}), not_found);
   EXPECT_THROW(chat->setSubject("s", false), db_error);
   EXPECT_THROW(chat->addParticipant(User(db, 1)), db_error);
   Conversation::PrivateUpdate update{.id = 1, .externalId = "x"};
   EXPECT_FALSE(Conversation::updatePrivate(db, update));
-
-  // What comes meanwhile stays.
-  *chat = Conversation::createOwnConference(db, ConversationUri("c"));
-  chat->addParticipant(User(db, 1));
-  add(1);
-  while (Conversation::removeRemains(db)) continue;
-  EXPECT_EQ(count("Conversations") + count("Participants") + count("TextMessages"), "121");
 }
 
 TEST_F(Growth, SearchesStopAtTheNewestMatches) {
