@@ -11,5 +11,15 @@ inline constexpr std::string_view contactKeySalt = "c41f7a0e-9b52-4d6c-8e13-5fa2
 
 // Tells the keys of protected messages from others that are derived from the same secret.
 inline constexpr std::string_view messageLabel = "kmx-message-cipher";
+// The same for secondary keys, and for the three keys of a key exchange.
+inline constexpr std::string_view secondaryKeyLabel = "kmx-secondary";
+inline constexpr std::string_view passphraseLabel = "kmx-passphrase-v1";
+inline constexpr std::string_view exchangeLabel = "kmx-key-exchange-cipher-v1";
+inline constexpr std::string_view proofLabel = "kmx-pok";
+
+// How the policy service names protected chats, and what ends the names of their attributes.
+inline constexpr std::string_view protectedService = "protected.policy.invalid";
+inline constexpr std::string_view preferredService = "preferred.protected.policy.invalid";
+inline constexpr std::string_view policySuffix = ".policy.invalid";
 
 }  // namespace yul::crypto::shared

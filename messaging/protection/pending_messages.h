@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "messaging/protection/protection_manager.h"
 #include "ports/relay/envelope.h"
 
@@ -7,8 +9,10 @@ namespace yul::yul_im {
 struct ProtectedMessageRejected;
 }
 namespace kmx::data {
+class Conversation;
+class TextMessage;
 struct UserWithPin;
-}
+}  // namespace kmx::data
 
 namespace kmx::core {
 
@@ -24,6 +28,24 @@ class PendingMessages : public yul::Concern<ProtectionManager> {
   void receiveProtectedMessageRejected(const EnvelopeIn& envelope,
                                        const yul::yul_im::ProtectedMessageRejected& message,
                                        const data::UserWithPin& from);
+
+  // Notes in the chat with the user that a message was refused; once for many in a row.
+  void addRejectedEntry(const data::User& user);
+
+ private:
+  struct Remedy {
+    bool startsExchange = true;
+    bool addsEntry = true;
+  };
+  void prv_holdBack(const yul::yul_im::ProtectedMessageRejected& rejection, const data::User& from,
+                    Remedy& remedy);
+
+  void prv_forChatsWith(const data::User& user,
+                        const std::function<void(data::Conversation&)>& visit) const;
+  bool prv_loadWaiting(const data::Conversation& conversation,
+                       std::vector<data::TextMessage>& messages) const;
+  void prv_resendPendingKeyExchange(data::Conversation& conversation, const data::User* to);
+  void prv_failPendingKeyExchange(const data::Conversation& conversation);
 };
 
 }  // namespace kmx::core

@@ -15,7 +15,8 @@ struct Policy {
 
 // What an organisation allows its members in chats. Members that aren't set leave all as it is.
 struct ProtectedAttributes {
-  static ProtectedAttributes allOff();  // of a user who has left his organisation
+  void setDefaults();        // all is off, as for a user who has left his organisation
+  void setOrgInfoRemoval();  // he leaves its directory
 
   std::optional<bool> allowed = {};
   std::optional<bool> preferred = {};
@@ -32,5 +33,9 @@ struct ProtectedAttributes {
   std::optional<bool> ephemeralDisabled = {};
   std::optional<bool> privateChatDisabled = {};
 };
+
+std::ostream& operator<<(std::ostream& out, const ProtectedAttributes& attributes);
+// Of these only the three that are capabilities of the client.
+std::string printCapabilities(const ProtectedAttributes& attributes);
 
 }  // namespace kmx::core

@@ -37,9 +37,11 @@ class ProtectedMessages : public yul::Concern<ProtectionManager> {
   struct Unprotected {
     int messageType;
     std::optional<std::string> externalId = {};  // of the conversation that the message names
-    std::optional<bool> mustBeProtected = {};    // when the message's handler knows
+    std::optional<bool> mustBeProtected = {};    // when the handler knows; else the chat decides
     std::optional<std::uint32_t> messageId = {};
     const yul::pin::Pin* pin = nullptr;  // of a sender without a user
+    // With no answer, and without ending protection. Such a message may begin a plain conversation
+    // though its sender is protected.
     bool refuseAtOnce = false;
   };
   bool rejectUnprotected(const EnvelopeIn& envelope, const data::User* from,
@@ -49,6 +51,23 @@ class ProtectedMessages : public yul::Concern<ProtectionManager> {
   void receiveProtectedMessage(const EnvelopeIn& envelope,
                                const yul::yul_im::ProtectedMessage& message,
                                const data::UserWithPin& from);
+
+ private:
+  struct Cipher;
+
+  bool prv_mustBeProtected(const data::User* from, const Unprotected& message) const;
+  std::optional<data::User> prv_userWith(const yul::pin::Pin* pin) const;
+
+  Cipher prv_cipherOf(const yul::yul_im::ProtectedMessage& message, const data::User& from) const;
+  void prv_dispatch(const EnvelopeIn& envelope, const yul::yul_im::ProtectedMessage& message,
+                    const std::string& plaintext, const data::User& from);
+  void prv_noticeMissingKeys(const data::User& from);
+
+  // The reason is one of ProtectedMessageRejected. Both tell whether the answer is on its way.
+  bool prv_rejectProtectedMessage(const yul::yul_im::ProtectedMessage& message, int reason,
+                                  const data::User& from) const;
+  bool prv_sendProtectedMessageRejected(std::int32_t messageId, int reason, const data::User& to,
+                                        const std::optional<std::string>& conversationId) const;
 };
 
 }  // namespace kmx::core

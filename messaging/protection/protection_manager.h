@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
 #include <memory>
 
 #include "messaging/protection/policy.h"
@@ -8,9 +9,6 @@
 
 namespace yul::crypto {
 class KpCrypto;
-}
-namespace yul::yul_im {
-struct ProtectionKeyExchangeHeader;
 }
 namespace kmx::channels {
 class ChannelMessenger;
@@ -90,6 +88,10 @@ class ProtectionManager {
   static void requireProtectionPossible(const data::Profile& profile, const data::User& peer,
                                         int messageType);
 
+  // The messages that a protected chat protects; all others travel in the clear. An
+  // EphemeralMessage counts as the one inside.
+  static bool requiresProtection(int messageType, int innerType = 0);
+
  private:
   void prv_requireKeyPairs();
 
@@ -105,5 +107,7 @@ class ProtectionManager {
   const std::unique_ptr<ProtectionPolicy> policy;      // the organisation's
   const std::unique_ptr<SecondaryKeys> secondaryKeys;  // for calls
 };
+
+std::ostream& operator<<(std::ostream& out, const ProtectionManager&);
 
 }  // namespace kmx::core

@@ -22,11 +22,19 @@ class SecondaryKeys : public yul::Concern<ProtectionManager> {
  public:
   using Concern::Concern;
 
-  // The encrypted form goes to the reader, who gets the plain key of it.
+  // The encrypted form goes to the reader, who gets the plain key of it. The outputs are empty
+  // unless the result is Success.
   SecondaryKeyResult::type generateSecondaryKey(const yul::pin::Pin& reader, std::uint32_t size,
                                                 std::string& encrypted, std::string& key);
   SecondaryKeyResult::type decryptSecondaryKey(const yul::pin::Pin& creator,
                                                std::string_view encrypted, std::string& key);
+
+ private:
+  struct KeyNames {
+    std::string sharedSecret, signingKey;
+  };
+  SecondaryKeyResult::type prv_lookupProtectionKeys(const yul::pin::Pin& pin,
+                                                    KeyNames& names) const;
 };
 
 }  // namespace kmx::core

@@ -266,8 +266,9 @@ void UserKeyExchange::cancelAllActive(MasterDb& db, std::vector<Update>& updates
                                       std::optional<std::int64_t> userId) {
   changeAll(db, ": Failed to cancel all active key exchanges: ",
             "select UserKeyExchangeId from UserKeyExchanges where State in (0, 1, 2)",
-            "update UserKeyExchanges set State = 8 where UserKeyExchangeId = @id", userId,
-            {.state = State::FailedCancelledLocal}, updates);
+            "update UserKeyExchanges set State = 8, ExpectedMessage = null"
+            " where UserKeyExchangeId = @id",
+            userId, {.state = State::FailedCancelledLocal}, updates);
 }
 
 namespace {
