@@ -1,7 +1,9 @@
 #include "runtime/db/database.h"
 
 #include <sqlite3.h>
+#include <zlib.h>
 
+#include <fstream>
 #include <ostream>
 #include <utility>
 
@@ -33,6 +35,16 @@ bool exists(const std::filesystem::path& path) {
 // Where an encrypted file's sibling without encryption is kept, encrypted.
 std::filesystem::path unkeyed(std::filesystem::path file) {
   return file.replace_filename(file.stem().native() + "-unkeyed.enc");
+}
+
+// 0 when the file can't be read. It must not be open in SQLite, whose locks would go.
+std::int32_t fingerprint(const std::filesystem::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  uLong sum = 0;
+  for (char block[16384]; file.read(block, sizeof block), file.gcount();) {
+    sum = ::crc32(sum, reinterpret_cast<const Bytef*>(block), static_cast<uInt>(file.gcount()));
+  }
+  return file.eof() ? static_cast<std::int32_t>(sum) : 0;
 }
 
 const char* notUnless(bool value) { return value ? "" : "not "; }
@@ -166,15 +178,27 @@ void Database::prv_openAndMigrate(const Settings& settings) {
                << file_.filename();
     // The encrypted file gets its name when it is complete: that it exists means that the other one
     // isn't needed any more.
+    const std::int32_t origin = fingerprint(requestedFile_);
     Database plain(library_, requestedFile_, Settings());
-    plain.prv_encryptInto(file_, settings.key);
+    plain.prv_encryptInto(file_, settings.key, origin);
     removeFiles(requestedFile_);
     YUL_LOG(5) << *this << ": Finished migrating " << requestedFile_.filename() << " to "
                << file_.filename();
   }
   prv_open(file_, settings.key);
-  if (moved && prv_keepUnkeyed(settings.key)) removeFiles(requestedFile_);
+  if (moved && (prv_isCopyOf(requestedFile_) || prv_keepUnkeyed(settings.key))) {
+    removeFiles(requestedFile_);
+  }
   prv_configure(settings);
+}
+
+// Of that file as it is now: the move was cut short just before its end.
+bool Database::prv_isCopyOf(const std::filesystem::path& plain) {
+  Statement statement(*this, "pragma application_id");
+  Executor executor(statement);
+  std::int64_t origin = 0;
+  if (executor.nextRow()) executor >> origin;
+  return origin && origin == fingerprint(plain);
 }
 
 // A start without the key leaves a second database, which can't be united with the first. What was
@@ -194,8 +218,8 @@ bool Database::prv_keepUnkeyed(const std::string& key) {
   }
 }
 
-// Makes an encrypted copy.
-void Database::prv_encryptInto(const std::filesystem::path& path, const std::string& key) {
+// Makes an encrypted copy, which remembers the fingerprint of its origin.
+void Database::prv_encryptInto(const std::filesystem::path& path, const std::string& key, std::int32_t origin) {
   prv_lock();
   Replacement replacement(path);
   const std::int64_t version = userVersion();
@@ -219,6 +243,7 @@ void Database::prv_encryptInto(const std::filesystem::path& path, const std::str
     }
   }
   prv_pragma("encrypted.user_version", std::to_string(version));
+  prv_pragma("encrypted.application_id", std::to_string(origin));
   Statement detach(*this, "detach database encrypted");
   Executor(detach).run();
   replacement.commit();
@@ -353,7 +378,10 @@ void Database::onTransactionComplete(std::function<void(bool)> function) {
   completionCallbacks_.push_back(std::move(function));
 }
 
-void Database::prv_begin() { Executor(*beginStatement_).run(); }
+void Database::prv_begin() {
+  Executor(*beginStatement_).run();
+  hasBegun_ = true;
+}
 
 void Database::prv_commit() {
   Executor(*commitStatement_).run();
@@ -368,6 +396,7 @@ void Database::prv_rollback() {
 // The transaction is over, whatever a callback makes of that: its failure is neither the commit's
 // nor the rollback's.
 void Database::prv_complete(bool committed) {
+  hasBegun_ = false;
   for (const auto& callback : std::exchange(completionCallbacks_, {})) {
     guarded(*this, [&] { callback(committed); });
   }

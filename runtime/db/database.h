@@ -85,6 +85,9 @@ class Database {
   void analyze();
 
   bool inTransaction() const;
+  // SQLite has ended the transaction of a Transaction that is still there. Until that goes, every
+  // statement throws db_error: the rest of its work must not be stored without the beginning.
+  bool hasLostTransaction() const { return hasBegun_ && !inTransaction(); }
   // Calls the function once, with true after the commit or false after the rollback of the open
   // transaction. Throws db_error when none is open. What the function throws is only logged.
   void onTransactionComplete(std::function<void(bool committed)> function);
@@ -101,8 +104,10 @@ class Database {
   void prv_prepareFileNames(const Settings& settings);
   void prv_open(const std::filesystem::path& path, const std::string& key);
   void prv_openAndMigrate(const Settings& settings);
+  bool prv_isCopyOf(const std::filesystem::path& plain);
   bool prv_keepUnkeyed(const std::string& key);
-  void prv_encryptInto(const std::filesystem::path& path, const std::string& key);
+  void prv_encryptInto(const std::filesystem::path& path, const std::string& key,
+                       std::int32_t origin = 0);
   void prv_lock();
   void prv_configure(const Settings& settings);
   void prv_pragma(const std::string& name, const std::string& value);
@@ -135,6 +140,7 @@ class Database {
   std::unique_ptr<Statement> beginStatement_, commitStatement_, rollbackStatement_;
   std::function<void()> onRollbackFailure_;
   std::vector<std::function<void(bool)>> completionCallbacks_;
+  bool hasBegun_ = false;
   bool encrypted_ = false;
   bool requestedExists_ = false;
   bool fileExists_ = false;

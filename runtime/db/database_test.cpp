@@ -1,6 +1,7 @@
 #include "runtime/db/database.h"
 
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -153,6 +154,24 @@ TEST(Database, KeepsWhatWasWrittenWithoutItsKey) {
   EXPECT_EQ(write("", "four"), "four");
   EXPECT_EQ(write("new key", "five"), "four,five");
   EXPECT_FALSE(fs::exists(folder / "data.db"));
+}
+
+TEST(Database, KeepsNoStaleCopyOfAMoveThatWasCutShort) {
+  const TempDir folder;
+  const char* const scripts[] = {"", "create table Words (Word text);pragma user_version = 1;"};
+  Database(sqlite(), folder / "data.db", scripts, {});
+  fs::copy_file(folder / "data.db", folder / "before");
+  Database(sqlite(), folder / "data.db", scripts, {.key = "key"});
+  fs::rename(folder / "before", folder / "data.db");
+  Database(sqlite(), folder / "data.db", scripts, {.key = "key"});
+  EXPECT_THAT(names(folder.path()), ElementsAre("data.enc"));
+}
+
+TEST(Database, IsNotBlamedForItsDiskOrItsPermissions) {
+  for (const int code : {SQLITE_IOERR_READ, SQLITE_CANTOPEN, SQLITE_READONLY, SQLITE_PERM}) {
+    EXPECT_FALSE(db_critical_error(db_error("", code), "/").blamesFile()) << code;
+  }
+  EXPECT_TRUE(db_critical_error(db_error("", SQLITE_NOTADB), "/").blamesFile());
 }
 
 TEST(Database, GoesWithItsFilesWhenMarked) {

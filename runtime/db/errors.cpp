@@ -59,11 +59,11 @@ bool db_critical_error::blamesFile() const noexcept {
     case SQLITE_BUSY:
     case SQLITE_NOMEM:
     case SQLITE_FULL:
+    case SQLITE_IOERR:
+    case SQLITE_CANTOPEN:
+    case SQLITE_READONLY:
+    case SQLITE_PERM:
       return false;
-    case SQLITE_IOERR:  // it is, when it can't be read
-      return code == SQLITE_IOERR_READ || code == SQLITE_IOERR_SHORT_READ;
-    case SQLITE_CANTOPEN:  // no descriptors left, no room for a new file, no folder for it
-      return access(file.c_str(), R_OK | W_OK) != 0 && errno != ENOENT;
     default:
       return true;
   }

@@ -42,8 +42,8 @@ struct db_critical_error : virtual db_error {
   db_critical_error(sqlite3* connection, const std::string& text, std::string file);
   db_critical_error(const db_error& cause, std::string file);
 
-  // Whether the file is to blame. When the database was busy, the disk full, memory short and the
-  // like, it is not, and must stay.
+  // Whether the file is to blame. When the database was busy, the disk full or failing, memory
+  // short, or the file not to be opened or written, it is not, and must stay.
   bool blamesFile() const noexcept;
 
   // Removes the file and its journal, so that the next start makes a new database.

@@ -127,6 +127,9 @@ int Executor::prv_step() {
                << " values have been bound; refusing to run() statement: " << statement_.sql();
     throw db_error("Un-bound parameter");
   }
+  if (statement_.database_.hasLostTransaction()) {
+    throw db_error("The transaction has been rolled back already", SQLITE_ABORT);
+  }
   const int result = sqlite3_step(handle_);
   stopped_ = result != SQLITE_ROW;
   failure_ = stopped_ && result != SQLITE_DONE ? result : 0;
