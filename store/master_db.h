@@ -50,7 +50,7 @@ class MasterDb {
     std::uint32_t maxStickers = 50;       // in a pack
     std::uint32_t maxStickerImages = 10;  // of a sticker
     // Seconds since Sunday 00:00 of that time's week in a time zone.
-    std::function<unsigned(const std::string& zone, long time)> secondsSinceSunday;
+    std::function<unsigned(const std::string& zone, std::int64_t time)> secondsSinceSunday;
     std::string sharedChannelPostDirectory;
     yul::os::Permissions sharedChannelPostDirectoryMode{0711};
     std::string partnerAppDirectory;

@@ -245,7 +245,7 @@ TEST_F(ChannelTest, ChatsInItsOfficeHours) {
 
   // Whether that is now, the host tells.
   EXPECT_FALSE(Channel::canStartChat(db, id));
-  db.config().secondsSinceSunday = [](const std::string& zone, long) -> unsigned {
+  db.config().secondsSinceSunday = [](const std::string& zone, std::int64_t) -> unsigned {
     if (zone != "Europe/Rome") throw yul::os::system_error(ENOENT);
     return begin;
   };

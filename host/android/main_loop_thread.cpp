@@ -69,6 +69,7 @@ void mainLoopThread(jobject javaService) {
   std::unique_ptr<Service> service;
   try {
     service = std::make_unique<Service>(javaService);
+    service->requireEssentials();
     ares_set_external_dns_resolver(dnsServersCallback);
     publish(*service);
     marlow::run(*service);

@@ -38,10 +38,18 @@ Service::Service(jobject javaService)
 
 Service::~Service() = default;
 
-std::string Service::prv_text(Callback callback) const {
+void Service::requireEssentials() const {
+  if (unanswered_) throw core::init_error(std::string(unanswered_) + " threw an exception");
+}
+
+std::string Service::prv_text(Callback callback) {
   const Local<jstring> text(env_, env_.CallObjectMethod(object_, java.callbacks[callback]));
   std::string result;
-  if (!threw(env_, name(callback))) copy(env_, text, result);
+  if (!threw(env_, name(callback))) {
+    copy(env_, text, result);
+  } else if (callback == GetHomeDir || callback == GetDatabaseKey) {
+    unanswered_ = name(callback);
+  }
   return result;
 }
 
@@ -71,7 +79,7 @@ std::string Service::prv_staticText(const char* path, const char* field) const {
   return text;
 }
 
-marlow::DeviceInfo Service::prv_collectDeviceInfo() const {
+marlow::DeviceInfo Service::prv_collectDeviceInfo() {
   marlow::DeviceInfo::Report report;
   report.app = prv_text(GetAppVersion);
   report.databaseKey = prv_text(GetDatabaseKey);
@@ -108,7 +116,7 @@ void Service::notifyStopped() {
   threw(env_, name(ServiceStopped));
 }
 
-unsigned Service::secondsSinceSunday(const std::string& zone, long time) const {
+unsigned Service::secondsSinceSunday(const std::string& zone, std::int64_t time) const {
   const Local<jstring> javaZone(env_, toJava(env_, zone));
   const jint seconds = env_.CallIntMethod(object_, java.callbacks[SecondsSinceSunday],
                                           static_cast<jstring>(javaZone), jlong{time});

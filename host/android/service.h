@@ -31,22 +31,27 @@ class Service final : public marlow::Service, public marlow::SocketUiCommunicato
       yul::io::AsyncLoop& loop, marlow::UiMessageRouter& router, const yul::main::Config& config,
       std::function<void()> onShutdown) override;
   void notifyReady() override;
-  unsigned secondsSinceSunday(const std::string& zone, long time) const override;
+  unsigned secondsSinceSunday(const std::string& zone, std::int64_t time) const override;
   void sendUiMessage(MessageType::type type, const std::string& json) const override;
 
   const yul::io::SocketDescriptor& commandDescriptor() override { return pipe_.readEnd(); }
   bool receiveUiMessage(MessageType::type& type, std::string& message) override;
 
+  // Throws kmx::core::init_error when Java threw in place of telling the home or the key: the core
+  // would take that for none, and begin anew on an unencrypted database.
+  void requireEssentials() const;
+
  private:
-  std::string prv_text(Callback callback) const;
+  std::string prv_text(Callback callback);
   int prv_number(Callback callback) const;
   std::string prv_staticText(const char* path, const char* field) const;
-  marlow::DeviceInfo prv_collectDeviceInfo() const;
+  marlow::DeviceInfo prv_collectDeviceInfo();
 
   const jobject object_;
   const marlow::CommandPipe pipe_;
   const AttachedThread thread_;
   JNIEnv& env_;
+  const char* unanswered_ = nullptr;  // a callback without which the core must not run
   const std::string homeDir_, whitelabelId_;
   const marlow::DeviceInfo deviceInfo_;
   const std::uintptr_t ztl_;

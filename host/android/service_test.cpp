@@ -85,8 +85,14 @@ struct AndroidServiceTest : testing::Test {
 
 }  // namespace
 
+TEST_F(AndroidServiceTest, DoesNotTakeAnExceptionForNoKey) {
+  const Service service(env->AllocObject(serviceClass));  // has no settings to answer from
+  EXPECT_THROW(service.requireEssentials(), std::runtime_error);
+}
+
 TEST_F(AndroidServiceTest, TellsWhatJavaSays) {
   Service service(makeService());
+  service.requireEssentials();
   EXPECT_EQ(service.homeDir(), home.path());
   EXPECT_EQ(service.whitelabelId(), "white");
   EXPECT_EQ(service.deviceInfo().app, "1.2.3.0");

@@ -32,7 +32,7 @@ Unit ComponentOptions::prv_duration(const char* key) const {
 }
 
 std::string ComponentOptions::prv_directory(const char* key) const {
-  return dataDirectory() / config.get<Path>(key);
+  return dataDirectory() / config.get<Path>(key).relative_path();
 }
 
 Permissions ComponentOptions::prv_mode(const char* key) const {
@@ -56,7 +56,7 @@ Path ComponentOptions::dataDirectory() const { return config.get<Path>("dataDir"
 yul::http::Multi::Settings ComponentOptions::http() const {
   constexpr int unlogged = 10;
   return {.maxConnects = config.get<std::uint32_t>("http.maxCachedConnections", unlogged),
-          .caInfo = Path(service_.resourceDir()) / prv_text("http.trustedCertificatesFile")};
+          .caInfo = Path(service_.resourceDir()) / Path(prv_text("http.trustedCertificatesFile")).relative_path()};
 }
 
 // The master database, and the local user's profile in it.
@@ -66,7 +66,7 @@ Path ComponentOptions::masterDbFile() const { return prv_directory("database.mas
 Permissions ComponentOptions::masterDbMode() const { return prv_ownMode("database.master.mode"); }
 
 db::MasterDb::Config ComponentOptions::masterDb() const {
-  const auto secondsSinceSunday = [&service = service_](const std::string& zone, long time) {
+  const auto secondsSinceSunday = [&service = service_](const std::string& zone, std::int64_t time) {
     return service.secondsSinceSunday(zone, time);
   };
   const auto simulateError = config.getOptional<bool>("database.master.simulate_init_error");

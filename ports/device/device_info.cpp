@@ -1,6 +1,7 @@
 #include "ports/device/device_info.h"
 
 #include <algorithm>
+#include <charconv>
 #include <ostream>
 #include <string_view>
 
@@ -9,12 +10,29 @@
 namespace kmx::marlow {
 namespace {
 
-std::string identifier(std::string text) {
+bool isForeign(char c) {
   constexpr std::string_view allowed =
       "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_.-";
-  std::replace_if(
-      text.begin(), text.end(), [&](char c) { return allowed.find(c) == allowed.npos; }, '_');
+  return allowed.find(c) == allowed.npos;
+}
+
+std::string identifier(std::string text) {
+  std::ranges::replace_if(text, isForeign, '_');
   return text;
+}
+
+// Up to four numbers, and behind four anything after a dot; all else is version 0.
+yul::version::Version versionOf(std::string text) {
+  std::erase_if(text, isForeign);
+  std::uint16_t parts[4] = {};
+  const char *at = text.data(), *const end = at + text.size();
+  for (std::uint16_t& part : parts) {
+    const auto [next, error] = std::from_chars(at, end, part);
+    if (error != std::errc() || (next != end && *next != '.')) return {0, 0, 0, 0};
+    if (next == end) break;
+    at = next + 1;
+  }
+  return {parts[0], parts[1], parts[2], parts[3]};
 }
 
 }  // namespace
@@ -29,7 +47,7 @@ DeviceInfo::DeviceInfo(Report report)
       displayHeight(report.displayHeight),
       displayDensity(report.displayDensity),
       databaseKey(std::move(report.databaseKey)) {
-  const yul::version::Version osRead(report.os), appRead(report.app);
+  const auto osRead = versionOf(report.os), appRead = versionOf(report.app);
   os = osRead.text();
   osVersion = osRead.value();
   app = appRead.text();

@@ -52,7 +52,7 @@ class Service {
   virtual void notifyReady() = 0;  // the core is up
 
   // Since Sunday 00:00 of that time's week in a time zone; the time is in seconds since the epoch.
-  virtual unsigned secondsSinceSunday(const std::string& zone, long time) const = 0;
+  virtual unsigned secondsSinceSunday(const std::string& zone, std::int64_t time) const = 0;
 
   bool sqliteConfigured = false;  // the host has configured the SQLite library itself
 };

@@ -47,7 +47,7 @@ void Host::notifyReady() {
   if (listener_.ready) listener_.ready();
 }
 
-unsigned Host::secondsSinceSunday(const std::string& zone, long time) const {
+unsigned Host::secondsSinceSunday(const std::string& zone, std::int64_t time) const {
   if (!std::filesystem::is_regular_file("/usr/share/zoneinfo/" + zone)) {
     throw yul::os::system_error(ERANGE);
   }

@@ -51,7 +51,7 @@ class Host : public kmx::marlow::Service, public kmx::marlow::SocketUiCommunicat
       yul::io::AsyncLoop& loop, kmx::marlow::UiMessageRouter& router,
       const yul::main::Config& config, std::function<void()> onShutdown) override;
   void notifyReady() override;
-  unsigned secondsSinceSunday(const std::string& zone, long time) const override;
+  unsigned secondsSinceSunday(const std::string& zone, std::int64_t time) const override;
   void sendUiMessage(MessageType::type type, const std::string& json) const override;
 
   const yul::io::SocketDescriptor& commandDescriptor() override { return pipe_.readEnd(); }
