@@ -144,7 +144,7 @@ TEST(Elements, HaveAllTheirMembers) {
            "isProtected":true,"isRestricted":true,"isTeamChat":true,"isOwner":false,
            "messageCount":"4","lastMessageId":"6","timestamp":"94",
            "privateData":{"state":"Stopped","stopReason":"Declined"},"subject":"Subject",
-           "draft":{"message":"draft","viewTime":5},"muteExpiryTime":"95"})"},
+           "draft":{"message":"draft","viewTime":5},"muteExpiryTime":95})"},
       {"participant", only(Participant::loadAll),
        R"({"conversationUri":"kmxpim://conversation/c1","userUri":"kmxpim://user/id/1",
            "state":"Restricted","isInitial":true})"},

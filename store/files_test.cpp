@@ -59,6 +59,7 @@ TEST(IdGenerator, NeverRepeatsAnId) {
   std::uint32_t last = 0;
   for (const int count : {1, 255, 256, 700, 3}) {
     const IdGenerator ids(db);  // as after a restart
+    const yul::db::Transaction undone(db->database());
     for (int i = 0; i < count; ++i) {
       const auto id = ids.next();
       EXPECT_GT(id, last);

@@ -1,5 +1,6 @@
 #include "store/id_generator.h"
 
+#include "runtime/os/random.h"
 #include "store/query.h"
 #include "store/record.h"
 
@@ -12,18 +13,24 @@ constexpr std::uint32_t step = 256;  // the database is written once for so many
 // LastId is a multiple of the step, and no id above it was issued.
 IdGenerator::IdGenerator(db::MasterDb& db)
     : db_(db), last_(db::Query(db, "select LastId from IdGenerator").value<std::uint32_t>()) {
-  prv_record(last_ + step);
+  if (!last_) last_ = yul::random::generator()() % (1u << 30) / step * step;
+  prv_reserve();
 }
 
 std::uint32_t IdGenerator::next() const {
-  if (++last_ % step == 0) prv_record(last_ + step);
+  if (++last_ % step == 0 || !isReserved_) prv_reserve();
   if (!last_) ++last_;
   return last_;
 }
 
-void IdGenerator::prv_record(std::uint32_t reserved) const {
-  succeeds("kmx::data::IdGenerator", ": Failed to record the last id: ", [&] {
+void IdGenerator::prv_reserve() const {
+  isReserved_ = succeeds("kmx::data::IdGenerator", ": Failed to record the last id: ", [&] {
+    const std::uint32_t reserved = last_ / step * step + step;
     db::Query(db_, "update IdGenerator set LastId = @id").bind("@id", reserved).run();
+    if (!db_.database().inTransaction()) return;
+    db_.database().onTransactionComplete([this](bool committed) {
+      if (!committed) prv_reserve();
+    });
   });
 }
 

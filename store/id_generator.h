@@ -8,18 +8,19 @@ class MasterDb;
 
 namespace kmx::data {
 
-// Numbers messages, requests and transfers: from 1 on, never 0, and none twice until all are used,
-// also across restarts.
+// Numbers messages, requests and transfers: never 0, and none twice until all are used, also across
+// restarts and rollbacks. A new database begins at random: peers remember the ids of the last one.
 class IdGenerator {
  public:
   explicit IdGenerator(db::MasterDb& db);
   std::uint32_t next() const;
 
  private:
-  void prv_record(std::uint32_t reserved) const;
+  void prv_reserve() const;
 
   db::MasterDb& db_;
   mutable std::uint32_t last_;
+  mutable bool isReserved_ = false;
 };
 
 }  // namespace kmx::data

@@ -277,6 +277,7 @@ create table Conversations (
   MuteExpiryTime integer, ProtectedCounter integer not null default 0,
   Flags integer not null default 0, MessageCount integer not null default 0,
   MessageOrdinal integer not null default 0, MessageTimestamp integer not null default 0,
+  MaxMessageTimestamp integer not null default 0,
   Timestamp integer not null, PrivateState integer, PrivateStopReason integer);
 create index Conversations_FK1 on Conversations (ChannelId) where ChannelId is not null;
 create index Conversations_FK2 on Conversations (OwnerId) where OwnerId is not null;

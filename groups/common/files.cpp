@@ -89,7 +89,8 @@ bool exists(const Path& path) try {
 
 bool deleteAllFiles(const Path& directory) try {
   if (fs::exists(directory)) {
-    YUL_LOG(6) << logName << "::deleteAllFiles:  files removed: " << fs::remove_all(directory);
+    const auto count = fs::remove_all(directory);
+    YUL_LOG(6) << logName << "::deleteAllFiles:  files removed: " << count;
   } else {
     YUL_LOG(6) << logName << "::deleteAllFiles: directory " << directory << " does not exist";
   }

@@ -274,7 +274,7 @@ void UserKeyExchange::cancelAllActive(MasterDb& db, std::vector<Update>& updates
 namespace {
 
 // Removes the exchanges that the condition on @id selects, and their keys when that is committed.
-void removeWhere(MasterDb& db, const std::string& what, const SqlText& condition,
+bool removeWhere(MasterDb& db, const std::string& what, const SqlText& condition,
                  std::optional<std::int64_t> id, std::vector<UserKeyExchange::Removed>& removed) {
   std::vector<UserKeyExchange::Removed> found;
   if (!succeeds(className, ": Failed to remove " + what + ": ", [&] {
@@ -293,6 +293,11 @@ void removeWhere(MasterDb& db, const std::string& what, const SqlText& condition
           }
         }
         for (const auto& exchange : found) {
+          Query(db, "delete from UserKeyExchanges where UserKeyExchangeId = @id")
+              .bind("@id", exchange.id)
+              .run();
+        }
+        for (const auto& exchange : found) {
           for (const auto* kind : keyKinds) {
             const auto name = keyName(kind, exchange.id);
             YUL_LOG(7) << className << ": Deleting key \"" << name << '"';
@@ -303,15 +308,13 @@ void removeWhere(MasterDb& db, const std::string& what, const SqlText& condition
                          << "; key will remain in keystore";
             }
           }
-          Query(db, "delete from UserKeyExchanges where UserKeyExchangeId = @id")
-              .bind("@id", exchange.id)
-              .run();
         }
         transaction.commit();
       })) {
-    return;
+    return false;
   }
   std::ranges::move(found, std::back_inserter(removed));
+  return true;
 }
 
 }  // namespace
@@ -335,8 +338,8 @@ void UserKeyExchange::removeForConversation(MasterDb& db, const Conversation& co
               conversation.id, removed);
 }
 
-void UserKeyExchange::removeForUser(MasterDb& db, const User& user, std::vector<Removed>& removed) {
-  removeWhere(db, "all records for " + textOf(user), Sql(" where UserId = @id"), user.id, removed);
+bool UserKeyExchange::removeForUser(MasterDb& db, const User& user, std::vector<Removed>& removed) {
+  return removeWhere(db, "all records for " + textOf(user), Sql(" where UserId = @id"), user.id, removed);
 }
 
 void UserKeyExchange::update(const std::optional<std::string>& newPassword, State::type newState,

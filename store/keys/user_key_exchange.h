@@ -87,7 +87,7 @@ class UserKeyExchange {
   static void removeAll(MasterDb& db, std::vector<Removed>& removed);
   static void removeForConversation(MasterDb& db, const Conversation& conversation,
                                     std::vector<Removed>& removed);
-  static void removeForUser(MasterDb& db, const User& user, std::vector<Removed>& removed);
+  static bool removeForUser(MasterDb& db, const User& user, std::vector<Removed>& removed);
 
   // These write the change, and add it to `changes` when that is given.
   void update(const std::optional<std::string>& password, State::type state, bool useAttempt,

@@ -248,7 +248,9 @@ User Contact::remove(MasterDb& db, Contact&& contact, const RemoveOptions& optio
       .bind("@id", user.id)
       .run();
   others.removedInvitations = Invitation::removeAllOfUser(db, user.uri());
-  UserKeyExchange::removeForUser(db, user, others.removedKeyExchanges);
+  if (!UserKeyExchange::removeForUser(db, user, others.removedKeyExchanges)) {
+    throw yul::db::db_error("Failed to remove the contact's key exchanges");
+  }
   Query(db, "delete from Contacts where ContactId = @id").bind("@id", contact.id).run();
 
   if (options.ignore) {

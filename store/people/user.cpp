@@ -132,9 +132,11 @@ User::User(MasterDb& db, const Fields& fields, bool create) {
 
 User::User(const ListRequest& request, const JsonReader& element, const Profile& profile)
     : User(request.db, element.get("uri").as<UserUri>().value()) {
+  view_ = std::make_unique<EmittableUser>(*this);
   if (id == 0) {
-    view_ = std::make_unique<EmittableUser>(*this);
     profile.emitProfileApps(*view_);
+  } else {
+    view_->isProtectionSupported = isProtectionSupported(*this, profile);
   }
 }
 

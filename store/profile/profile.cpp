@@ -365,12 +365,12 @@ bool Profile::reset() {
   changes.migrationEmailBody = "";
   changes.migrationEmailAuthToken = "";
   changes.restoreFile = "";
-  if (!update(changes)) return false;
+  // The lists first: asking for them once too often costs nothing, should the rest fail.
   return succeeds(className, ": Failed to request the account's lists again: ", [&] {
     requests_.vanityPin.setDirty(true);
     requests_.blockedUsersList.setDirty(true);
     stickerState().incrementBusDirtyCount();
-  });
+  }) && update(changes);
 }
 
 bool Profile::resetServer() {

@@ -34,7 +34,7 @@ const Sql Conversation::baseSelect =
 
 const Sql Conversation::contactChatOfUser =
     " join Participants P on P.ConversationId = C.ConversationId where P.UserId = @userId"
-    " and C.ChannelId is null and not (C.Flags & 4) and not (C.Flags & 16)";
+    " and P.UserId != 0 and C.ChannelId is null and not (C.Flags & 4) and not (C.Flags & 16)";
 
 Conversation::Conversation(MasterDb& db) : timestamp(now()), db_(&db) {}
 
@@ -83,13 +83,13 @@ void Conversation::insert() {
   YUL_LOG(5) << *this << ": Created new conversation";
 }
 
+// Not the counter and the mute, which others change while this record is held.
 void Conversation::save() {
   if (Query(*db_,
             "update Conversations set UriId = @uriId, ExternalId = @externalId,"
             " OwnerId = @ownerId, InvitorId = @invitorId, ChannelId = @channelId,"
             " Subject = @subject, DraftMessage = @draft, DraftViewTime = @viewTime,"
-            " MuteExpiryTime = @mute, ProtectedCounter = @counter, Flags = @flags"
-            " where ConversationId = @id")
+            " Flags = @flags where ConversationId = @id")
           .bind("@uriId", nullIfEmpty(uri.value()))
           .bind("@externalId", nullIfEmpty(externalId))
           .bind("@ownerId", ownerId)
@@ -98,8 +98,6 @@ void Conversation::save() {
           .bind("@subject", subject)
           .bind("@draft", draftMessage)
           .bind("@viewTime", draftViewTime)
-          .bind("@mute", muteExpiryTime)
-          .bind("@counter", protectedCounter)
           .bind("@flags", flags)
           .bind("@id", id)
           .run() != 1) {
@@ -353,6 +351,8 @@ void Conversation::protectFor(const User& party) {
 std::uint32_t Conversation::incrementProtectedCounter() {
   ++protectedCounter;
   succeeds(className, ": Could not save NextProtectedCounter: ", [&] {
+    Query stored(*db_, "select ProtectedCounter from Conversations where ConversationId = @id");
+    protectedCounter = stored.bind("@id", id).value<std::uint32_t>() + 1;
     Query(*db_, "update Conversations set ProtectedCounter = @counter where ConversationId = @id")
         .bind("@counter", protectedCounter)
         .bind("@id", id)
@@ -454,7 +454,7 @@ void Conversation::toJson(JsonWriter& element) const {
         .add("message", *draftMessage)
         .addOptionalNumber("viewTime", draftViewTime);
   }
-  element.addOptional("muteExpiryTime", muteExpiryTime);
+  element.addOptionalNumber("muteExpiryTime", muteExpiryTime);
   if (channelId) {
     const auto& addFields = db_->channelFields();
     if (!addFields || !addFields(*channelId, id, element)) element.add("isEnabled", true);
@@ -488,7 +488,8 @@ Conversation::MessageCountChange Conversation::MessageCountChange::add(Conversat
   change.timestamp_ = timestamp;
   Query(conversation.db(),
         "update Conversations set MessageCount = @count, MessageOrdinal = @ordinal,"
-        " MessageTimestamp = @timestamp where ConversationId = @id")
+        " MessageTimestamp = @timestamp, MaxMessageTimestamp = max(MaxMessageTimestamp, @timestamp)"
+        " where ConversationId = @id")
       .bind("@count", change.count_)
       .bind("@ordinal", ordinal)
       .bind("@timestamp", timestamp)

@@ -70,6 +70,7 @@ void Conversation::findOrCreate(User& party, const db::SqlText& byParty,
                                 const std::optional<ConversationUri>& requested,
                                 std::optional<ConversationUri>* previous,
                                 std::unique_ptr<Participant>* participant) {
+  if (party.id == 0) throw not_found("The local user has no chat with himself");
   yul::db::Transaction transaction(db_->database(), true);
   // Among the party's chats only: the URI of somebody else's is refused when it is stored.
   const auto find = [&] {

@@ -72,7 +72,8 @@ void searchSubject(MasterDb& db, const std::string& text, std::uint32_t limit,
 }
 
 // One result for each conversation, its newest match, the latest first. Reads no further back than
-// it takes to know these: no match is newer than the latest message of its conversation.
+// it takes to know these: no match is newer than the newest message that its conversation has had,
+// which needn't be the last one.
 void searchMessage(MasterDb& db, const std::string& text, std::uint32_t limit,
                    const SearchConsumer& consumer) {
   struct Match {
@@ -84,8 +85,8 @@ void searchMessage(MasterDb& db, const std::string& text, std::uint32_t limit,
     const yul::db::LargeCache cache;
     const auto pattern = "%" + yul::db::escapeLike(text) + "%";
     Query chats(db,
-                "select ConversationId, UriId, MessageTimestamp from Conversations"
-                " where UriId is not null and not (Flags & 16) order by MessageTimestamp desc");
+                "select ConversationId, UriId, max(MessageTimestamp, MaxMessageTimestamp)"
+                " from Conversations where UriId is not null and not (Flags & 16) order by 3 desc");
     while (limit && chats.next()) {
       std::int64_t id, latest, time;
       Match match;

@@ -185,6 +185,44 @@ TEST_F(Conversations, ChangesOfTheInterfaceAreApplied) {
   EXPECT_EQ(Conversation::loadById(db, chat.id).messageOrdinal, 7u);
 }
 
+TEST_F(Conversations, TheLocalUserHasNone) {
+  std::unique_ptr<Participant> party;
+  auto ann = user(1), self = user(0);
+  Conversation::getOrCreateContactChat(db, ann, std::nullopt, party);
+  EXPECT_THROW(Conversation::loadOneToOneChat(db, self), not_found);
+  EXPECT_THROW(Conversation(db, self, std::nullopt, nullptr, nullptr), not_found);
+}
+
+TEST_F(Conversations, AnOlderRecordUndoesNeitherCounterNorMute) {
+  std::unique_ptr<Participant> party;
+  auto ann = user(1);
+  auto older = Conversation::getOrCreateContactChat(db, ann, std::nullopt, party);
+  EXPECT_EQ(Conversation::loadById(db, older.id).incrementProtectedCounter(), 1u);
+  EXPECT_TRUE(Conversation::setMuteExpiryTime(db, older.uri, 95));
+  older.setSubject("s", false);
+  EXPECT_EQ(older.incrementProtectedCounter(), 2u);
+  EXPECT_EQ(Conversation::loadById(db, older.id).muteExpiryTime, 95);
+}
+
+TEST_F(Conversations, SearchesFindTheNewestMatchBehindAnOlderMessage) {
+  const auto write = [&](int userId, std::int64_t time, const char* text) {
+    std::unique_ptr<Participant> party;
+    auto other = user(userId);
+    auto chat = Conversation::getOrCreateContactChat(db, other, std::nullopt, party);
+    addMessage(chat, userId, text);
+    db.run("update TextMessages set Timestamp = " + std::to_string(time) +
+           " where TextMessageId = last_insert_rowid()");
+    Conversation::MessageCountChange::add(chat, chat.messageOrdinal + 1, time, 0);
+    return chat.uri.text();
+  };
+  const auto newest = write(1, 30, "match");
+  write(2, 20, "match");
+  write(1, 10, "restored");
+  std::vector<std::string> found;
+  searchMessage(db, "match", 1, [&](const auto& uri, auto&&...) { found.push_back(uri); });
+  EXPECT_THAT(found, ElementsAre(newest));
+}
+
 TEST_F(Conversations, SearchesTakeTheTextAsItIs) {
   std::unique_ptr<Participant> party;
   auto ann = user(1), bob = user(2);

@@ -199,7 +199,7 @@ class TextMessage::StateUpdate {
  public:
   StateUpdate(MasterDb& db, std::int64_t messageId, State::type state, bool partial);
   // Writes it, and counts how long it took to be sent and delivered. Logs errors.
-  void apply(MasterDb& db, stats::Stats& stats) const;
+  void apply(MasterDb& db, stats::Stats& stats) const;  // throws yul::db::db_error
   void toJson(JsonWriter& element) const;
 
   std::int64_t messageId;

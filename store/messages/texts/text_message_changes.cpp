@@ -74,6 +74,7 @@ void TextMessage::StateUpdate::apply(MasterDb& db, stats::Stats& stats) const {
     }
   } catch (const yul::db::db_error& e) {
     YUL_LOG(4) << *this << ": Failed to apply: " << e.what();
+    throw;
   }
 }
 

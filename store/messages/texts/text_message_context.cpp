@@ -108,7 +108,7 @@ void TextMessageContext::removeAll(MasterDb& db) {
 
 void TextMessageContext::toJson(JsonWriter& element) const {
   std::string name(nameOf(type));
-  element.add("id", id).add("type", name);
+  element.add("id", id).add("type", name.empty() ? (std::ostringstream() << type).str() : name);
   if (!isJson(type)) {
     element.addOptional("content", content);
   } else if (!name.empty() && content) {
