@@ -37,7 +37,7 @@ int openCall(const char* path, int flags, int mode) {
   } else if ((flags & O_CREAT) && access(path, F_OK) != 0 && fails()) {
     return -1;
   }
-  return open(path, flags, mode);
+  return open64(path, flags, mode);
 }
 
 // What is being written when the process dies is written in part.
@@ -46,12 +46,12 @@ ssize_t writeCall(int file, const void* data, std::size_t size) {
   return fails() ? -1 : write(file, data, size);
 }
 
-ssize_t pwriteCall(int file, const void* data, std::size_t size, off_t at) {
-  if (plan->left == 0 && plan->fault == DiskFault::Kill) size = pwrite(file, data, size / 2, at);
-  return fails() ? -1 : pwrite(file, data, size, at);
+ssize_t pwriteCall(int file, const void* data, std::size_t size, off64_t at) {
+  if (plan->left == 0 && plan->fault == DiskFault::Kill) size = pwrite64(file, data, size / 2, at);
+  return fails() ? -1 : pwrite64(file, data, size, at);
 }
 
-int ftruncateCall(int file, off_t size) { return fails() ? -1 : ftruncate(file, size); }
+int ftruncateCall(int file, off64_t size) { return fails() ? -1 : ftruncate64(file, size); }
 
 int unlinkCall(const char* path) { return fails() ? -1 : unlink(path); }
 

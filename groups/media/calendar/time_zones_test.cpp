@@ -42,7 +42,8 @@ TEST(TimeZones, AgreeWithLibc) {
   for (const auto& [name, rules] : kCases) {
     setenv("TZ", rules, 1);
     tzset();
-    for (const std::time_t year : {std::time_t{1420070400}, std::time_t{4102444800}}) {
+    const std::int64_t farYear = sizeof(std::time_t) > 4 ? 4102444800 : 2082758400;  // 2100, 2036
+    for (const std::time_t year : {std::time_t{1420070400}, static_cast<std::time_t>(farYear)}) {
       for (std::time_t time = year; time < year + 365 * 86400; time += 900) {
         const bool isNearChange = isDaylight(time - 7200) != isDaylight(time + 7200);
         if (!isNearChange && time % 86400 != 0) continue;

@@ -21,7 +21,7 @@ struct Case {
   using E = Element;
   static constexpr auto& m = modulus;
 };
-using Wide = uint64_t;
+using Wide = qe::NativeLimb;
 using Narrow = uint32_t;
 template <class Limb>
 using P521 = Case<qe::Field521<Limb>, qe::prime521>;
