@@ -225,7 +225,10 @@ std::string makeTiff(const Pixels& pixels, const TiffOptions& options) {
   const std::string path = dir / "picture.tif";
   TIFF* const tiff = TIFFOpen(path.c_str(), "w");
   require(tiff);
-  const int channels = options.isGrey ? 1 : 3, bytes = options.bitDepth / 8;
+  const int channels = options.isGrey ? 1 : 3 + options.hasAlpha, bytes = options.bitDepth / 8;
+  const std::uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
+  if (options.hasAlpha) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &alpha);
+  TIFFSetField(tiff, TIFFTAG_ORIENTATION, options.orientation);
   TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, pixels.width);
   TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, pixels.height);
   TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, options.bitDepth);

@@ -51,6 +51,8 @@ struct TiffOptions {
   bool isGrey = false;
   int bitDepth = 8;  // or 16
   bool isTiled = false;
+  int orientation = 1;  // the pixels are stored as they are
+  bool hasAlpha = false;
 };
 std::string makeTiff(const Pixels& pixels, const TiffOptions& options = {});
 

@@ -9,6 +9,35 @@ namespace {
 
 constexpr size_t maxFileSize = 1 << 28;
 
+// From the library's pixel, whose colours are multiplied by its alpha.
+void toBgra(uint8_t* place) {
+  uint32_t pixel;
+  std::memcpy(&pixel, place, 4);
+  const uint32_t alpha = TIFFGetA(pixel);
+  const auto plain = [&](uint32_t colour) {
+    return uint8_t(alpha % 255 ? std::min(255u, colour * 255 / alpha) : colour);
+  };
+  const uint8_t bytes[] = {plain(TIFFGetB(pixel)), plain(TIFFGetG(pixel)), plain(TIFFGetR(pixel)),
+                           uint8_t(alpha)};
+  std::memcpy(place, bytes, 4);
+}
+
+// Of a picture whose stored rows are its columns.
+uint32_t putTurned(const img_image& header, const uint8_t* stored, uint16_t orientation) {
+  const bool fromRight = orientation == ORIENTATION_RIGHTTOP || orientation == ORIENTATION_RIGHTBOT;
+  const bool fromBottom = orientation >= ORIENTATION_RIGHTBOT;
+  std::vector<uint8_t> row(size_t{4} * header.width);
+  for (uint32_t y = 0; y < header.height; ++y) {
+    const size_t column = fromBottom ? header.height - 1 - y : y;
+    for (uint32_t x = 0; x < header.width; ++x) {
+      const size_t line = fromRight ? header.width - 1 - x : x;
+      std::memcpy(&row[4 * x], stored + 4 * (line * header.height + column), 4);
+    }
+    codecs::put(header, y, row.data());
+  }
+  return img_ok;
+}
+
 // Directories may lie anywhere in a file, so all of it is kept.
 class Decoder {
  public:
@@ -28,27 +57,30 @@ class Decoder {
         !TIFFGetField(tiff_, TIFFTAG_IMAGELENGTH, &height) || !TIFFRGBAImageOK(tiff_, text)) {
       return img_failed;
     }
-    if (const auto result = codecs::agree(to, header, width, height, {img_bgra32})) return result;
+    // The library mirrors a picture as its orientation says, but doesn't turn it.
+    uint16_t orientation = ORIENTATION_TOPLEFT;
+    TIFFGetField(tiff_, TIFFTAG_ORIENTATION, &orientation);
+    const bool isSideways = orientation >= ORIENTATION_LEFTTOP;
+    if (const auto result = codecs::agree(to, header, isSideways ? height : width,
+                                          isSideways ? width : height, {img_bgra32})) {
+      return result;
+    }
     if (const auto result = to.begin(to.ctx, &header, img_from_top)) return result;
 
     // Made where the picture is to be, when that is in memory without gaps.
     const uint64_t pixels = uint64_t{width} * height;
-    const bool isInPlace =
-        !(header.flags & img_uses_rows) && uint64_t(header.stride) == uint64_t{4} * width;
+    const bool isInPlace = !isSideways && !(header.flags & img_uses_rows) &&
+                           uint64_t(header.stride) == uint64_t{4} * width;
     codecs::Bytes buffer = isInPlace ? nullptr : codecs::allocate(4 * pixels);
     if (!isInPlace && !buffer) return img_no_memory;
     uint8_t* const all = isInPlace ? static_cast<uint8_t*>(header.pixels) : buffer.get();
     if (!TIFFReadRGBAImageOriented(tiff_, width, height, reinterpret_cast<uint32_t*>(all),
-                                   ORIENTATION_TOPLEFT, true)) {  // stops at an error
+                                   isSideways ? orientation : ORIENTATION_TOPLEFT,
+                                   true)) {  // stops at an error
       return img_failed;
     }
-    for (uint64_t i = 0; i < pixels; ++i) {
-      uint32_t pixel;
-      std::memcpy(&pixel, all + 4 * i, 4);
-      const uint8_t bytes[] = {uint8_t(TIFFGetB(pixel)), uint8_t(TIFFGetG(pixel)),
-                               uint8_t(TIFFGetR(pixel)), uint8_t(TIFFGetA(pixel))};
-      std::memcpy(all + 4 * i, bytes, 4);
-    }
+    for (uint64_t i = 0; i < pixels; ++i) toBgra(all + 4 * i);
+    if (isSideways) return putTurned(header, all, orientation);
     for (uint32_t y = 0; y < height && !isInPlace; ++y) {
       codecs::put(header, y, all + uint64_t{4} * width * y);
     }

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <utility>
 #include <ostream>
 
 #include "runtime/log/log.h"
@@ -65,8 +66,8 @@ struct Judge {
     }
     const std::uint32_t chosen = std::find_if_not(formats, formats + count, isIndexed) - formats;
     if (chosen == count) {  // the library makes colours of the indexes
-      image.format = img_bgr24;
-      image.flags |= img_has_format;
+      image.format = img_bgra32;
+      image.flags |= img_has_format | img_apply_transparent;
     }
     return chosen;
   }
@@ -91,6 +92,18 @@ std::uint16_t orientationOf(const std::string& path, const BasicDescriptor& sour
   }
   if (!exif.orientation) YUL_LOG(6) << nameWith(path) << "No EXIF orientation tag in image";
   return exif.orientation;
+}
+
+// A JPEG has no transparency, and would show what lies under it.
+void layOnWhite(const img_image& image) {
+  if (image.format != img_bgra32) return;
+  for (std::uint32_t y = 0; y < image.height; ++y) {
+    auto* pixel = static_cast<std::uint8_t*>(image.pixels) + y * image.stride;
+    for (std::uint32_t x = 0; x < image.width; ++x, pixel += 4) {
+      const unsigned alpha = std::exchange(pixel[3], 255);
+      for (int i = 0; i < 3 && alpha != 255; ++i) pixel[i] = 255 - (255 - pixel[i]) * alpha / 255;
+    }
+  }
 }
 
 // The smallest picture that touches the box, in the orientation in which it is stored.
@@ -299,6 +312,7 @@ Result::type ImageProcessor::process(const std::string& path, const BasicDescrip
              << " exifOrientation=" << (orientation ? std::to_string(orientation) : "none");
   picture.mimeType = "image/jpeg";
 
+  layOnWhite(decoded);
   Image resized, turned;
   if (shrink(decoded, rules, resized)) return Result::Failure;
   img_image_free(decoded);

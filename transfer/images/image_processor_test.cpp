@@ -112,6 +112,38 @@ TEST_F(ImageProcessorTest, turnsPhotosUpright) {
   }
 }
 
+TEST_F(ImageProcessorTest, turnsTiffsUpright) {
+  // Where the stored picture's red and green corners belong, left or right and top or bottom.
+  const int corners[][4] = {{0, 0, 0, 1}, {1, 0, 1, 1}, {1, 1, 1, 0}, {0, 1, 0, 0}};
+  const Pixels stored = samplePixels(200, 100);
+  for (int orientation = 5; orientation <= 8; ++orientation) {
+    ASSERT_EQ(process(makeTiff(stored, {.orientation = orientation}), {100, 100, 20000, {95}}),
+              Result::Success);
+    const Pixels shown = referencePixels(bytes);
+    ASSERT_EQ(std::pair(shown.width, shown.height), std::pair(50u, 100u));
+    const auto& [redX, redY, greenX, greenY] = corners[orientation - 5];
+    for (int i = 0; i < 3; ++i) {
+      EXPECT_NEAR(shown.at(redX * 49, redY * 99)[i], stored.at(0, 0)[i], 40) << orientation;
+      EXPECT_NEAR(shown.at(greenX * 49, greenY * 99)[i], stored.at(199, 0)[i], 40) << orientation;
+    }
+  }
+}
+
+TEST_F(ImageProcessorTest, laysWhatIsTransparentOnWhite) {
+  Pixels drawing{200, 200, std::vector<std::uint8_t>(200 * 200 * 4)};
+  for (std::size_t i = 3; i < drawing.rgba.size() / 2; i += 4) drawing.rgba[i] = 255;
+  Pixels keyed = drawing;
+  std::fill(keyed.rgba.begin() + keyed.rgba.size() / 2, keyed.rgba.end(), 255);
+  for (const auto& file :
+       {makePng(drawing, {.colours = PngOptions::Rgba}), makeTiff(drawing, {.hasAlpha = true}),
+        makeGif(keyed, {.isTransparent = true})}) {
+    ASSERT_EQ(process(file, {100, 100, 20000, {95}}), Result::Success);
+    const Pixels shown = referencePixels(bytes);
+    EXPECT_LT(*shown.at(50, 10), 10);
+    EXPECT_GT(*shown.at(50, 90), 245);
+  }
+}
+
 TEST_F(ImageProcessorTest, dropsWhereAndWithWhatAPhotoWasTaken) {
   const std::string source = photo(samplePixels(300, 200), 1);
   ASSERT_NE(source.find("Secretcam"), std::string::npos);
