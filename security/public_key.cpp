@@ -8,11 +8,11 @@ namespace yul::crypto {
 void KpCrypto::ecdhSharedSecret(std::string_view publicKey, std::string_view privateKey,
                                 uint32_t curveId, std::string& output) const {
   const std::string curve = " curve=" + std::to_string(curveId);
-  // The toolkit would take the private key's own public one in its place.
-  if (publicKey.empty()) checkResult(qe::nullPublicKeyData, "Could not set ECC key pair" + curve);
   const EccParams params =
       makeEccParams(curveId, nullptr, context(),
                     "Could not create ECC parameters to generate ECDH shared secret" + curve);
+  // The toolkit would take the private key's own public one in its place.
+  if (publicKey.empty()) checkResult(qe::nullPublicKeyData, "Could not set ECC key pair" + curve);
   const EccKeyPair keys = makeEccKeyPair(
       params,
       [&](auto privateOut, auto publicOut) {

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <set>
 
+#include "runtime/db/transaction.h"
 #include "store/endpoint_db.h"
 #include "store/id_generator.h"
 #include "testing/master_db.h"

@@ -56,7 +56,8 @@ Path ComponentOptions::dataDirectory() const { return config.get<Path>("dataDir"
 yul::http::Multi::Settings ComponentOptions::http() const {
   constexpr int unlogged = 10;
   return {.maxConnects = config.get<std::uint32_t>("http.maxCachedConnections", unlogged),
-          .caInfo = Path(service_.resourceDir()) / Path(prv_text("http.trustedCertificatesFile")).relative_path()};
+          .caInfo = Path(service_.resourceDir()) /
+                    Path(prv_text("http.trustedCertificatesFile")).relative_path()};
 }
 
 // The master database, and the local user's profile in it.
@@ -66,7 +67,8 @@ Path ComponentOptions::masterDbFile() const { return prv_directory("database.mas
 Permissions ComponentOptions::masterDbMode() const { return prv_ownMode("database.master.mode"); }
 
 db::MasterDb::Config ComponentOptions::masterDb() const {
-  const auto secondsSinceSunday = [&service = service_](const std::string& zone, std::int64_t time) {
+  const auto secondsSinceSunday = [&service = service_](const std::string& zone,
+                                                        std::int64_t time) {
     return service.secondsSinceSunday(zone, time);
   };
   const auto simulateError = config.getOptional<bool>("database.master.simulate_init_error");

@@ -219,7 +219,8 @@ bool Database::prv_keepUnkeyed(const std::string& key) {
 }
 
 // Makes an encrypted copy, which remembers the fingerprint of its origin.
-void Database::prv_encryptInto(const std::filesystem::path& path, const std::string& key, std::int32_t origin) {
+void Database::prv_encryptInto(const std::filesystem::path& path, const std::string& key,
+                               std::int32_t origin) {
   prv_lock();
   Replacement replacement(path);
   const std::int64_t version = userVersion();
@@ -389,6 +390,7 @@ void Database::prv_commit() {
 }
 
 void Database::prv_rollback() {
+  hasBegun_ = false;
   Executor(*rollbackStatement_).run();
   prv_complete(false);
 }

@@ -1,8 +1,8 @@
 #include "runtime/db/database.h"
 
 #include <gmock/gmock.h>
-#include <sqlite3.h>
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 
 #include <fstream>
 

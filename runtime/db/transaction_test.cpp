@@ -92,7 +92,8 @@ TEST_F(TransactionTest, RollsBackWhenTheCommitFailsOrSqliteGivesUp) {
     watch();
     EXPECT_THROW(run("insert or rollback into Items values (1, null)"), db_error);
     EXPECT_FALSE(database.inTransaction());
-    EXPECT_THROW(add(2), db_error);  // as after a call that swallowed the error
+    Statement insert(database, "insert into Items values (2, null)");
+    EXPECT_THROW(Executor(insert).run(), db_error);  // as after a call that swallowed the error
     EXPECT_THROW(Transaction(database, true), db_error);
     EXPECT_THROW(transaction.commit(), db_error);
   }

@@ -339,7 +339,8 @@ void UserKeyExchange::removeForConversation(MasterDb& db, const Conversation& co
 }
 
 bool UserKeyExchange::removeForUser(MasterDb& db, const User& user, std::vector<Removed>& removed) {
-  return removeWhere(db, "all records for " + textOf(user), Sql(" where UserId = @id"), user.id, removed);
+  return removeWhere(db, "all records for " + textOf(user), Sql(" where UserId = @id"), user.id,
+                     removed);
 }
 
 void UserKeyExchange::update(const std::optional<std::string>& newPassword, State::type newState,

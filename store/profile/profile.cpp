@@ -366,11 +366,13 @@ bool Profile::reset() {
   changes.migrationEmailAuthToken = "";
   changes.restoreFile = "";
   // The lists first: asking for them once too often costs nothing, should the rest fail.
-  return succeeds(className, ": Failed to request the account's lists again: ", [&] {
-    requests_.vanityPin.setDirty(true);
-    requests_.blockedUsersList.setDirty(true);
-    stickerState().incrementBusDirtyCount();
-  }) && update(changes);
+  return succeeds(className, ": Failed to request the account's lists again: ",
+                  [&] {
+                    requests_.vanityPin.setDirty(true);
+                    requests_.blockedUsersList.setDirty(true);
+                    stickerState().incrementBusDirtyCount();
+                  }) &&
+         update(changes);
 }
 
 bool Profile::resetServer() {

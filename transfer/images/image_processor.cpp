@@ -5,8 +5,8 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <utility>
 #include <ostream>
+#include <utility>
 
 #include "runtime/log/log.h"
 #include "runtime/os/text.h"
