@@ -1,6 +1,8 @@
 #include "host/main/main.h"
 
 #include "host/main/component_options.h"
+#include "messaging/hvx_messenger/account/account_setup.h"
+#include "messaging/protection/chat_protection.h"
 #include "platform/ids.h"
 #include "ports/analytics/counter.h"
 #include "ports/device/notifier.h"
@@ -10,6 +12,7 @@
 #include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
 #include "store/messages/conversations/conversation.h"
+#include "ui_service/ui_messenger/account/profile_requests.h"
 
 namespace kmx::marlow {
 namespace {
@@ -270,10 +273,18 @@ Main::Main(yul::io::AsyncLoop& loop, const ComponentOptions& options, Service& s
             .http = http_,
             .token = tokens_.kmx(),
             .avatars = avatars_,
-            .uiMessenger = uiMessenger_,
-            .age = age_,
-            .protection = protection_,
-            .hvxMessenger = hvxMessenger_},
+            .onProfileAvatar =
+                [this](auto&... avatar) {
+                  return uiMessenger_.profile->storeProfileAvatar(avatar..., 0);
+                },
+            .onContactAvatar =
+                [this](auto id, auto&... avatar) {
+                  return uiMessenger_.profile->updateContactAvatar(id, avatar...);
+                },
+            .onDateOfBirth = [this](auto date, auto state) { age_.onProfileSync(date, state); },
+            .onOrgInfoUpdate = [this](auto& update) { protection_.chats->onOrgInfoUpdate(update); },
+            .onSetupResult =
+                [this](auto error) { hvxMessenger_.setup->onRegistrationResult(error); }},
            options.bus(store_.endpointId)),
       goods_({.loop = loop,
               .db = store_.db,
@@ -281,7 +292,7 @@ Main::Main(yul::io::AsyncLoop& loop, const ComponentOptions& options, Service& s
               .http = http_,
               .ui = ui_,
               .bus = bus_,
-              .groups = groups_},
+              .stickerPackReady = [this](auto& packId) { groups_.stickerPackReady(packId); }},
              options.goods()),
       backup_({.loop = loop,
                .db = store_.db,

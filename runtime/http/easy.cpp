@@ -27,6 +27,20 @@ std::string namesOf(const curl_slist* headers) {
   return text;
 }
 
+// Scheme, host and port.
+std::string serverOf(const char* url) {
+  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> parts(curl_url(), curl_url_cleanup);
+  if (!parts || curl_url_set(parts.get(), CURLUPART_URL, url, 0)) return url;
+  std::string server;
+  for (const CURLUPart part : {CURLUPART_SCHEME, CURLUPART_HOST, CURLUPART_PORT}) {
+    char* text = nullptr;
+    if (curl_url_get(parts.get(), part, &text, CURLU_DEFAULT_PORT)) return url;
+    const std::unique_ptr<char, decltype(&curl_free)> owner(text, curl_free);
+    (server += text) += ' ';
+  }
+  return server;
+}
+
 }  // namespace
 
 // What libcurl calls. Nothing may be thrown through it, so a failure ends the transfer.
@@ -55,6 +69,11 @@ struct Easy::Callbacks {
   }
   static int seekFile(void* data, curl_off_t offset, int origin) {
     return self(data).prv_seekFile(offset, origin);
+  }
+  static int beforeRequest(void* data, char*, char*, int, int) {
+    return safely(self(data), false, [&] { return self(data).prv_chooseHeaders(); })
+               ? CURL_PREREQFUNC_OK
+               : CURL_PREREQFUNC_ABORT;
   }
   // Any number but that of the bytes given ends the transfer with a write error.
   static size_t header(char* text, size_t size, size_t count, void* data) {
@@ -139,7 +158,8 @@ Easy::Easy(std::weak_ptr<Request> request, const std::string& url, const Request
   if (options.transferEncoding) prv_set(CURLOPT_TRANSFER_ENCODING, 1L);
   if (options.acceptEncoding) prv_set(CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
 
-  YUL_LOG(7) << *this << ": Constructed for " << url << " timeout=" << timeout << " ms"
+  YUL_LOG(7) << *this << ": Constructed for " << (options.showUrl ? url : "*sensitive*")
+             << " timeout=" << timeout << " ms"
              << (options.logHeaders ? namesOf(headers_.get()) : "");
   if (options.logRequestEntity && !entityFile_) {
     YUL_LOG(7) << *this << ": Request entity (size=" << entity_.size() << ")";
@@ -167,13 +187,33 @@ void Easy::prv_setText(CURLoption option, const std::string& own, const std::str
 }
 
 void Easy::prv_setHeaders(const RequestOptions& options) {
-  for (const std::string& line : std::exchange(options.headers, {})) {
-    curl_slist* const list = curl_slist_append(headers_.get(), line.c_str());
-    if (!list) throw std::bad_alloc();
-    headers_.release();
-    headers_.reset(list);
+  credentialCount_ = options.credentials.size();
+  for (auto* const lines : {&options.credentials, &options.headers}) {
+    for (const std::string& line : std::exchange(*lines, {})) {
+      curl_slist* const list = curl_slist_append(headers_.get(), line.c_str());
+      if (!list) throw std::bad_alloc();
+      headers_.release();
+      headers_.reset(list);
+    }
   }
   prv_set(CURLOPT_HTTPHEADER, headers_.get());
+  if (credentialCount_ && !options.unrestrictedAuth) {
+    prv_set(CURLOPT_PREREQFUNCTION, &Callbacks::beforeRequest);
+    prv_set(CURLOPT_PREREQDATA, this);
+  }
+}
+
+// libcurl would send all headers wherever a redirect leads.
+bool Easy::prv_chooseHeaders() {
+  const char* url = nullptr;
+  if (curl_easy_getinfo(handle(), CURLINFO_EFFECTIVE_URL, &url) || !url) return false;
+  const std::string server = serverOf(url);
+  if (!firstServer_) firstServer_ = server;
+  curl_slist* list = headers_.get();
+  if (server != firstServer_) {
+    for (std::size_t skipped = 0; skipped < credentialCount_; ++skipped) list = list->next;
+  }
+  return !curl_easy_setopt(handle(), CURLOPT_HTTPHEADER, list);
 }
 
 void Easy::prv_setMethod(const RequestOptions& options) {

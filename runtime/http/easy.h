@@ -7,6 +7,7 @@
 #include <iosfwd>
 #include <list>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -51,6 +52,7 @@ class Easy {
   void prv_set(CURLoption option, T value);
   void prv_setText(CURLoption option, const std::string& own, const std::string& common);
   void prv_setHeaders(const RequestOptions& options);
+  bool prv_chooseHeaders();
   void prv_setMethod(const RequestOptions& options);
   int64_t prv_entityFileSize() const;
 
@@ -79,7 +81,9 @@ class Easy {
   uint32_t received_ = 0;
   int64_t entityBase_ = 0;  // where the body begins in its file
   const std::shared_ptr<void> share_;
-  std::unique_ptr<curl_slist, FreeList> headers_;
+  std::unique_ptr<curl_slist, FreeList> headers_;  // the credentials first
+  std::size_t credentialCount_ = 0;
+  std::optional<std::string> firstServer_;
   std::unique_ptr<CURL, FreeHandle> handle_;
 };
 

@@ -32,6 +32,10 @@ void RequestOptions::addHeader(const std::string& name, const std::string& value
   headers.push_back(value.empty() ? name + ":" : name + ": " + value);
 }
 
+void RequestOptions::addCredential(const std::string& name, const std::string& value) {
+  credentials.push_back(name + ": " + value);
+}
+
 void RequestOptions::addHeaders(const std::map<std::string, std::string>& headers) {
   for (const auto& [name, value] : headers) addHeader(name, value);
 }

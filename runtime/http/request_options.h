@@ -39,7 +39,9 @@ struct ProgressInfo {
 struct RequestOptions {
   int64_t timeout = 300000;                  // milliseconds for the whole transfer
   mutable std::vector<std::string> headers;  // lines such as "Name: value"; taken
-  mutable std::string entity;                // the body; taken
+  // Such lines that stay behind when a redirect leads to another server; taken.
+  mutable std::vector<std::string> credentials;
+  mutable std::string entity;  // the body; taken
   Method::type method = Method::GET;
   int32_t maxRedirects = 10;  // 0: the redirect itself is the answer
   Authentication::type authentication = Authentication::None;
@@ -74,6 +76,7 @@ struct RequestOptions {
 
   // An empty value keeps libcurl from sending the header of that name.
   void addHeader(const std::string& name, const std::string& value);
+  void addCredential(const std::string& name, const std::string& value);
   void addHeaders(const std::map<std::string, std::string>& headers);
 };
 

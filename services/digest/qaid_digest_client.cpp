@@ -6,6 +6,7 @@
 #include "runtime/http/multi.h"
 #include "runtime/log/log.h"
 #include "runtime/text/hex.h"
+#include "runtime/text/printed.h"
 #include "security/kp_crypto.h"
 
 namespace yul::pavane {
@@ -166,8 +167,8 @@ bool QaidDigestClient::prv_authorize(const Request& request, http::RequestOption
                << request.path << ": " << error.what();
     return false;
   }
-  options.addHeader("X-Pavane-Authorization", answer.str());
-  options.addHeader("X-Pavane-User-Auth", "QAIDDigest " + *token_.token());
+  options.addCredential("X-Pavane-Authorization", answer.str());
+  options.addCredential("X-Pavane-User-Auth", "QAIDDigest " + *token_.token());
   return true;
 }
 
@@ -224,10 +225,9 @@ std::string QaidDigestClient::calculateDigest(const Challenge& challenge, const 
              << ":*sensitive*:*sensitive*)";
   const std::string ha1 = md5(account + ':' + options_.password + ':' + secret);
   YUL_LOG(6) << logName << step << ": Calculated HA1=*sensitive*";  // it would let anybody in
-  std::ostringstream a2;
-  a2 << method << ':' << uri;
-  YUL_LOG(6) << logName << step << ": Calculating A2=MD5(" << a2.str() << ')';
-  const std::string ha2 = md5(a2.str());
+  const std::string a2 = string::printed(method, ':', uri);
+  YUL_LOG(6) << logName << step << ": Calculating A2=MD5(" << a2 << ')';
+  const std::string ha2 = md5(a2);
   YUL_LOG(6) << logName << step << ": Calculated HA2=" << ha2;
   const std::string rest = ':' + challenge.nonce + ':' + ha2;
   YUL_LOG(6) << logName << step << ": Calculating digest=MD5(*sensitive*" << rest << ')';

@@ -2,11 +2,13 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 
 #include "runtime/os/permissions.h"
+#include "store/messages/stickers/sticker_pack.h"
 #include "store/profile/settings.h"
 
 namespace yul::http {
@@ -14,21 +16,21 @@ class Multi;
 }
 namespace yul::io {
 class AsyncLoop;
-class TimerTask;
-}  // namespace yul::io
+}
 namespace kmx::data {
 class Profile;
 }
 namespace kmx::kmxds {
 class MessageSender;
 }
-namespace kmx::marlow {
-class Groups;
-}
 
 namespace kmx::core {
 
 class BusClient;
+namespace goods {
+class Content;
+class StickerDownloads;
+}  // namespace goods
 
 // Downloads stickers, and what the shop and the menu of attachments show.
 class VirtualGoodsManager {
@@ -40,7 +42,7 @@ class VirtualGoodsManager {
     yul::http::Multi& http;
     kmxds::MessageSender& ui;
     BusClient& bus;
-    marlow::Groups& groups;  // waits for sticker packs, too
+    std::function<void(const std::string& packId)> stickerPackReady;  // groups wait for them, too
   };
   struct Options {
     std::string urlPrefix;
@@ -56,12 +58,15 @@ class VirtualGoodsManager {
     std::uint32_t maxStickerDownloads = 5;  // at a time
   };
 
+  // Tidies its folders, and sends nothing.
   VirtualGoodsManager(Neighbours neighbours, Options options);
   ~VirtualGoodsManager();
   VirtualGoodsManager(const VirtualGoodsManager&) = delete;
   VirtualGoodsManager& operator=(const VirtualGoodsManager&) = delete;
-  void startTransfers();  // whatever is due
-  void refreshStickerPacks();
+
+  // Stickers. What is still to be fetched stands in the database.
+  void startTransfers();       // whatever is due, the list of the user's own packs too
+  void refreshStickerPacks();  // makes all of that due
   // A message shows a sticker that isn't here yet.
   void stickerPackNeeded(const std::string& packId, const std::string& stickerId,
                          std::int64_t messageId);
@@ -69,6 +74,8 @@ class VirtualGoodsManager {
   std::optional<std::int64_t> findOrRequestSticker(const std::string& packId,
                                                    const std::string& stickerId);
   bool getExternalStickerIds(std::int64_t id, std::string& packId, std::string& stickerId);
+
+  // The shop front and the menu of attachments; the answer names a file.
   void requestContent(const std::string& source, const std::string& cookie,
                       data::VirtualGoodsUpdates::ContentType::type type);
   void startContentUpdateCheck();                               // when it is due
@@ -76,9 +83,13 @@ class VirtualGoodsManager {
   void writeContentParametersJson(std::string& element) const;  // the global's
 
  private:
+  void prv_onOwnedStickerPacks(const std::vector<data::StickerPack::BusData>& packs,
+                               std::uint32_t dirtyCount);
+
   const Neighbours core_;
   const Options options_;
-  std::shared_ptr<yul::io::TimerTask> updateCheck_;
+  const std::unique_ptr<goods::Content> content_;
+  const std::unique_ptr<goods::StickerDownloads> downloads_;
 };
 
 }  // namespace kmx::core

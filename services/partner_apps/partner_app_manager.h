@@ -2,23 +2,29 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
+#include <map>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "runtime/os/permissions.h"
+#include "services/partner_apps/rate_limiter.h"
 
 namespace yul::crypto {
 class KpCrypto;
 }
 namespace yul::http {
 class Multi;
-}
+struct Response;
+}  // namespace yul::http
 namespace yul::json::parser {
 class Array;
 }
 namespace kmx::data {
 class Profile;
 struct ListRequest;
+struct PartnerApp;
 }  // namespace kmx::data
 namespace kmx::db {
 class MasterDb;
@@ -61,8 +67,28 @@ class PartnerAppManager {
   void listElements(const data::ListRequest& request, const yul::json::parser::Array& elements);
 
  private:
+  using Response = yul::http::Response;
+  struct Asker {
+    std::string destination;
+    Cookie cookie;
+  };
+
+  bool prv_requestDetails(const std::string& appId);
+  void prv_onDetails(const std::string& appId, const Response& response);
+  std::optional<data::PartnerApp> prv_store(const std::string& appId, const std::string& details);
+  void prv_requestIcon(const data::PartnerApp& app);
+  void prv_onIcon(const std::string& appId, const Response& response);
+
+  bool prv_hasCapacity() const;
+  bool prv_get(const std::string& url, std::function<void(const Response&)> handler);
+  bool prv_succeeded(const Response& response, const char* what, const std::string& appId);
+  void prv_answer(const Asker& asker, const char* name, const char* key, const auto& value);
+
   const Neighbours core_;
   const Options options_;
+  RateLimiter limiter_;
+  std::multimap<std::string, Asker> additions_;  // by the application whose details they wait for
+  std::set<std::string> iconDownloads_;
 };
 
 }  // namespace kmx::core

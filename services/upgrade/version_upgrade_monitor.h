@@ -2,16 +2,14 @@
 
 #include <chrono>
 #include <cstdint>
-#include <memory>
 #include <string>
+
+#include "services/poll_timer.h"
 
 namespace yul::http {
 class Multi;
-}
-namespace yul::io {
-class AsyncLoop;
-class TimerTask;
-}  // namespace yul::io
+struct Response;
+}  // namespace yul::http
 namespace kmx::data {
 class Profile;
 }
@@ -43,16 +41,23 @@ class VersionUpgradeMonitor {
   };
 
   VersionUpgradeMonitor(Neighbours neighbours, Options options);
-  ~VersionUpgradeMonitor();
   VersionUpgradeMonitor(const VersionUpgradeMonitor&) = delete;
   VersionUpgradeMonitor& operator=(const VersionUpgradeMonitor&) = delete;
 
   void check();  // now if it is due, else when it is
 
  private:
+  struct Verdict;
+
+  void prv_sendRequest();
+  void prv_onResponse(const yul::http::Response& response);
+  Verdict prv_judge(const std::string& policy) const;
+  void prv_applyPolicy(const Verdict& verdict, const std::string& entityTag);
+  bool prv_storeNotification(const Verdict& verdict);
+
   const Neighbours core_;
   const Options options_;
-  std::shared_ptr<yul::io::TimerTask> timer_;
+  PollTimer timer_;
 };
 
 }  // namespace kmx::core

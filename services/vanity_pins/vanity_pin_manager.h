@@ -1,13 +1,12 @@
 #pragma once
 
+#include <optional>
 #include <string>
+
+#include "store/profile/server_requests_state.h"
 
 namespace kmx::data {
 class Profile;
-class ServerRequestsState;
-}  // namespace kmx::data
-namespace kmx::db {
-class MasterDb;
 }
 namespace kmx::kmxds {
 class MessageSender;
@@ -44,6 +43,10 @@ class VanityPinManager {
   void requestVanityPinRefresh();  // it is due
 
  private:
+  bool prv_assign(const std::string& vanityPin);
+  void prv_restore(const std::optional<std::string>& vanityPin,
+                   data::ServerRequestsState::Flag::Copy due);
+
   const Neighbours core_;
 };
 

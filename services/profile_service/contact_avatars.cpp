@@ -1,0 +1,118 @@
+#include "services/profile_service/contact_avatars.h"
+
+#include "store/files.h"
+#include "store/people/contact.h"
+
+namespace kmx::core::bus {
+namespace {
+
+constexpr char counter[] = "crv.downloadAvatar";
+constexpr std::int64_t maxSmallSize = 32768, maxLargeSize = 131072;
+
+// The URL of the first of the largest pictures that have more bytes than `above`, up to a limit.
+std::optional<std::string> largest(const parser::Array& images, std::int64_t above,
+                                   std::int64_t limit) {
+  std::optional<parser::Object> best;
+  for (const parser::Node image : images) {
+    const std::int64_t size = image.asObject().get("imageSize").asInt64();
+    if (size <= above || size > limit) continue;
+    above = size;
+    best = image.asObject();
+  }
+  return best ? std::optional(best->get("url").asString()) : std::nullopt;
+}
+
+BusClient::Avatar avatarIn(const Response& response, const char* what, std::int64_t registrationId,
+                           const std::optional<std::string>& largeUrl) {
+  BusClient::Avatar avatar{response.headers.get("Content-Type"), response.entity, largeUrl};
+  YUL_LOG(5) << logName << ": Received " << what << " for registrationId=" << registrationId
+             << " of type=" << avatar.contentType << ", size=" << avatar.image.size() << " bytes";
+  return avatar;
+}
+
+}  // namespace
+
+void ContactAvatars::requestDirtyAvatars() {
+  if (!batch_.empty()) {
+    YUL_LOG(5) << logName << ": Not requesting contact avatars because a request is outstanding";
+    return;
+  }
+  std::vector<data::Contact> contacts;
+  if (!data::Contact::loadDirtyAvatars(core_.db, contacts, batchSize_)) return;
+  for (const data::Contact& contact : contacts) {
+    const std::int64_t id = contact.user.regId.value();
+    const auto& url = contact.smallAvatarUrl;
+    const Callback callback = std::bind_front(&ContactAvatars::prv_onBatchResult, this, id);
+    if (!(url ? download(*url, id, callback) : lookUp(id, callback))) return;
+    batch_.emplace(id, url);
+  }
+}
+
+void ContactAvatars::prv_onBatchResult(std::int64_t registrationId, Outcome::type outcome,
+                                       const BusClient::Avatar& avatar) {
+  const auto entry = batch_.extract(registrationId);
+  const bool later = outcome == Outcome::TemporaryFailure;
+  if (outcome != Outcome::Success) {
+    YUL_LOG(4) << logName
+               << ": Failed to retrieve avatar for contact registrationId=" << registrationId
+               << (later ? "; will retry later" : "; no avatar will be retrieved");
+  }
+  if (later) return;
+  const bool stored = core_.onContactAvatar(registrationId, avatar.contentType, avatar.image,
+                                            data::avatar::hashAvatar(core_.crypto, avatar.image),
+                                            entry ? entry.mapped() : std::nullopt, avatar.largeUrl);
+  if (stored && batch_.empty()) owner_.doAvatarRequests();
+}
+
+bool ContactAvatars::lookUp(std::int64_t registrationId, Callback callback) {
+  return requests_.send(
+      {.url = requests_.url("user/profiles/" + std::to_string(registrationId) + "/avatar"),
+       .counter = counter},
+      [this, registrationId, callback = std::move(callback)](const Response& response) {
+        prv_onLookUp(response, registrationId, callback);
+      });
+}
+
+void ContactAvatars::prv_onLookUp(const Response& response, std::int64_t registrationId,
+                                  const Callback& callback) {
+  if (response.status == 204) return callback(Outcome::Success, {});
+  if (const auto outcome = requests_.check(response); outcome != Outcome::Success) {
+    return callback(outcome, {});
+  }
+  if (response.headers.get("Content-Type") != "application/json") {
+    return callback(Outcome::Success, avatarIn(response, "small avatar", registrationId, {}));
+  }
+  const auto urls = readReply<parser::Array>(response, [](const parser::Array& images) {
+    const auto small = largest(images, 0, maxSmallSize);
+    return std::pair(small, small ? largest(images, maxSmallSize, maxLargeSize) : std::nullopt);
+  });
+  if (urls && !urls->first) {
+    YUL_LOG(4) << logName << ": No small avatar found in " << response
+               << " for registrationId=" << registrationId
+               << " that is within the maximum size limit of " << maxSmallSize
+               << "bytes; no avatar will be retrieved";
+    callback(Outcome::Success, {});
+  } else if (!urls || !download(*urls->first, registrationId, callback, urls->second)) {
+    callback(Outcome::TemporaryFailure, {});
+  }
+}
+
+bool ContactAvatars::download(const std::string& url, std::int64_t registrationId,
+                              Callback callback, const std::optional<std::string>& largeUrl) {
+  const auto onResponse = [this, registrationId, callback = std::move(callback),
+                           largeUrl](const Response& response) {
+    if (response.status == 204) return callback(Outcome::Success, {});
+    const auto outcome = requests_.check(response, false);
+    if (response.status == 401) return callback(Outcome::PermanentFailure, {});  // no token helps
+    if (outcome != Outcome::Success) return callback(outcome, {});
+    callback(outcome, avatarIn(response, "avatar", registrationId, largeUrl));
+  };
+  if (!requests_.send({.url = url, .counter = counter, .token = Token::None}, onResponse)) {
+    return false;
+  }
+  YUL_LOG(5) << logName << ": Sent GET " << url
+             << " to download avatar for registrationId=" << registrationId;
+  return true;
+}
+
+}  // namespace kmx::core::bus
