@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "runtime/os/file.h"
+#include "runtime/os/saved_cwd.h"
 
 namespace kmx::core {
 
@@ -15,6 +16,11 @@ class DirectoryWhitelist {
  public:
   // How to open a path that goes through such a link: from prefixDir/allowedSymlink on.
   struct SymlinkRules {
+    // Makes that the working directory while it lives; throws yul::os::system_error.
+    struct Chdir : yul::os::SavedCwd {
+      explicit Chdir(const SymlinkRules& rules);
+    };
+
     std::string prefixDir;
     std::string allowedSymlink;
     std::string relativePath;

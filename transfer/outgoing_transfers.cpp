@@ -4,7 +4,7 @@
 
 namespace kmx::core {
 
-void OutgoingTransfers::fileTransferSend(const File&, OwnershipPolicy::type, data::Conversation&,
+bool OutgoingTransfers::fileTransferSend(const File&, OwnershipPolicy::type, data::Conversation&,
                                          const std::vector<data::Participant>&) {
   yul::unbuilt("kmx::core::OutgoingTransfers::fileTransferSend");
 }

@@ -22,19 +22,23 @@ struct OwnershipPolicy {
 // Files and pictures that the user sends.
 class OutgoingTransfers : public yul::Concern<FileTransferManager> {
  public:
+  struct Ephemeral {  // of a file that is seen only so long
+    std::string token;
+    std::int32_t viewTime;  // seconds
+  };
   struct File {
     std::string path;
     std::string description = {};
     std::optional<std::string> metaData = {};
-    std::optional<std::int32_t> viewTime = {};  // seconds, of one that is seen only so long
+    std::optional<Ephemeral> ephemeral = {};
   };
 
   using Concern::Concern;
 
-  // Offers a file to participants of a conversation; the records tell what becomes of it. With Move
-  // and Delete the file goes once all transfers have begun and none has failed. A caller that sends
-  // it to several conversations says Copy, and the policy with the last.
-  void fileTransferSend(const File& file, OwnershipPolicy::type policy,
+  // Offers a file to participants of a conversation; the records tell what becomes of it. True when
+  // a transfer has begun and none has failed. The file stays whatever the policy: the caller, who
+  // may send it to further conversations, removes it.
+  bool fileTransferSend(const File& file, OwnershipPolicy::type policy,
                         data::Conversation& conversation,
                         const std::vector<data::Participant>& participants);
 };

@@ -29,7 +29,7 @@ using WriteNext = std::function<void(yul::json::Array& elements)>;
 void sendElements(MessageSender& sender, ListMessage::type kind, std::string_view listType,
                   std::size_t count, const WriteNext& writeNext, const SendArgs& args);
 
-// Sends records, keys, or elements that are JSON text already:
+// Sends records, keys, elements of a request, or elements that are JSON text already:
 //
 //   sendList(sender, ListMessage::listAdd, "user", users);
 //   sendList(sender, ListMessage::listRemove, "message", std::array{Emittable(id)});
@@ -42,11 +42,31 @@ void sendList(MessageSender& sender, ListMessage::type kind, std::string_view li
     if constexpr (requires(yul::json::Object & object) { element.toJson(object); }) {
       auto object = list.addObject();
       element.toJson(object);
+    } else if constexpr (yul::json::Writable<std::remove_cvref_t<decltype(element)>>) {
+      list.add(element);
     } else {
       list.addRaw(element);
     }
   };
   sendElements(sender, kind, listType, std::size(elements), writeNext, args);
+}
+
+// Sends elements that have one member, such as those that are gone: ids, URIs or PINs.
+//
+//   sendKeys(sender, ListMessage::listRemove, "user", "uri", removedUsers);
+template <class Keys>
+void sendKeys(MessageSender& sender, ListMessage::type kind, std::string_view listType,
+              std::string_view name, const Keys& keys, const SendArgs& args = {}) {
+  auto next = std::begin(keys);
+  const auto writeNext = [&](yul::json::Array& list) {
+    const auto& key = *next++;
+    if constexpr (requires { key.text(); }) {
+      list.addObject().add(name, key.text());
+    } else {
+      list.addObject().add(name, key);
+    }
+  };
+  sendElements(sender, kind, listType, std::size(keys), writeNext, args);
 }
 
 }  // namespace kmx::kmxds

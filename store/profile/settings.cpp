@@ -398,7 +398,7 @@ Status::Status(MasterDb& db, std::int64_t id) {
 }
 
 Status::Status(const ListRequest& request, const JsonReader& element)
-    : Status(request.db, element.get("id").asInt64()) {}
+    : Status(request.db, idMember(element)) {}
 
 Status Status::loadDefault(MasterDb& db) {
   Query row(db, statusSelect + " where IsDefault = 1");

@@ -34,6 +34,7 @@ class SearchConversationResults {
       : returnIdentifiers_(returnIdentifiers) {}
 
   void reset(std::uint32_t maximum);
+  std::size_t size() const { return matches_.size(); }
   bool isFull() const { return matches_.size() >= maximum_; }
   void add(const std::string& conversation, SearchConversationType::type type,
            const std::optional<std::string>& messageId,

@@ -29,6 +29,7 @@
 #include "ui_service/ui_messenger/apps/app_requests.h"
 #include "ui_service/ui_messenger/chats/sharing_requests.h"
 #include "ui_service/ui_messenger/contacts/avatar_requests.h"
+#include "ui_service/ui_messenger/contacts/blocked_items.h"
 #include "ui_service/ui_messenger/contacts/contact_requests.h"
 #include "ui_service/ui_messenger/contacts/invitation_requests.h"
 #include "ui_service/ui_messenger/contacts/lookup_requests.h"
@@ -68,6 +69,7 @@ auto& globals(const Core&, const Self& self) { return *self.globals; }
 auto& updates(const Core&, const Self& self) { return *self.recentUpdates; }
 auto& profile(const Core&, const Self& self) { return *self.profile; }
 auto& contacts(const Core&, const Self& self) { return *self.contacts; }
+auto& blocking(const Core&, const Self& self) { return *self.blockedItems; }
 auto& avatars(const Core&, const Self& self) { return *self.avatars; }
 auto& invitations(const Core&, const Self& self) { return *self.invitations; }
 auto& sharing(const Core&, const Self& self) { return *self.sharing; }
@@ -251,7 +253,7 @@ const std::unordered_map<std::string_view, Handler> table = {
     {"contactRemove", to<contacts, &ContactRequests::contactRemove>},
     {"requestAllContacts", to<contacts, &ContactRequests::requestAllContacts>},
     {"requestChangeCategory", to<contacts, &ContactRequests::requestChangeCategory>},
-    {"addUserBlockedItem", to<contacts, &ContactRequests::addUserBlockedItem>},
+    {"addUserBlockedItem", to<blocking, &BlockedItems::addUserBlockedItem>},
     {"requestAvatar", to<avatars, &AvatarRequests::requestAvatar>},
     {"requestPin", to<lookups, &LookupRequests::requestPin>},
     {"searchCloudDirectory", to<lookups, &LookupRequests::searchCloudDirectory>},
@@ -263,7 +265,7 @@ const std::unordered_map<std::string_view, Handler> table = {
     {"contactInvitation", to<invitations, &InvitationRequests::contactInvitation>},
     {"contactEmailInvitation", to<invitations, &InvitationRequests::contactEmailInvitation>},
     {"contactInvitationAccept", to<invitations, &InvitationRequests::contactInvitationAccept>},
-    {"contactInvitationDelete", to<invitations, &InvitationRequests::contactInvitationDelete>},
+    {"contactInvitationDelete", to<blocking, &BlockedItems::contactInvitationDelete>},
     {"barcodeScreenState", to<invitations, &InvitationRequests::barcodeScreenState>},
     {"inviteCreate", to<invitations, &InvitationRequests::inviteCreate>},
     {"inviteSent", to<invitations, &InvitationRequests::inviteSent>},

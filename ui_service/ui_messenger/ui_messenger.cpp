@@ -1,12 +1,12 @@
 #include "ui_service/ui_messenger/ui_messenger.h"
 
-#include <filesystem>
 #include <ostream>
 
 #include "channels/messenger/channel_messenger.h"
 #include "runtime/guarded.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
+#include "runtime/os/unlinker.h"
 #include "runtime/text/files.h"
 #include "store/profile/profile.h"
 #include "store/profile/settings.h"
@@ -59,6 +59,7 @@ void UiMessenger::prv_migratePingSetting() {
   const auto file = options.homeDirectory + "/pingNotificationSetting.json";
   std::string text;
   if (!yul::string::readFile(file, text)) return;
+  const yul::os::Unlinker migrated(file);
   try {
     data::PingNotificationSetting::update(core_.db, data::JsonReader(text));
   } catch (const yul::db::db_error& error) {
@@ -67,20 +68,28 @@ void UiMessenger::prv_migratePingSetting() {
                << "; ignoring";
   } catch (const yul::json::parser::exception&) {
   }
-  std::filesystem::remove(file);
 }
 
+// A message may hold secrets and what people write: the log only gets its name and size.
 void UiMessenger::dispatch(const std::string& source, const std::string& text) {
+  std::string name;
   try {
-    prv_dispatch(source, data::JsonReader(text));
+    const data::JsonReader message(text);
+    if (!message.size()) {
+      YUL_LOG(4) << *this << ": Received empty JSON message from=" << source;
+      return;
+    }
+    const auto first = *message.begin();  // others don't count
+    name = first.key;
+    prv_dispatch(source, name, first.value);
   } catch (const yul::fatal_error&) {
     throw;
   } catch (const yul::json::parser::exception& error) {
-    YUL_LOG(4) << *this << ": Error parsing JSON message size=" << text.size() << ": "
-               << error.what();
+    YUL_LOG(4) << *this << ": Error parsing JSON message: " << error.what() << "; name=" << name
+               << " size=" << text.size();
   } catch (const std::exception& error) {
-    YUL_LOG(2) << *this << ": Failed to handle JSON message size=" << text.size() << ": "
-               << error.what();
+    YUL_LOG(2) << *this << ": Failed to handle JSON message: " << error.what() << "; name=" << name
+               << " size=" << text.size();
   }
 }
 
@@ -128,12 +137,8 @@ struct Summary {
 
 }  // namespace
 
-void UiMessenger::prv_dispatch(const std::string& source, const data::JsonReader& message) {
-  if (!message.size()) {
-    YUL_LOG(4) << *this << ": Received empty JSON message from=" << source;
-    return;
-  }
-  const auto& [name, value] = *message.begin();  // others don't count
+void UiMessenger::prv_dispatch(const std::string& source, std::string_view name,
+                               const yul::json::parser::Node& value) {
   const bool isNull = value.isValue() && value.asValue().kind() == yul::json::parser::Kind::Null;
   const bool mayBeNull = name == "clearSystemNotifications" || name == "setupSkip";
   const auto body = isNull && mayBeNull ? data::JsonReader("{}") : value.asObject();

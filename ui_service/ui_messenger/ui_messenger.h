@@ -139,7 +139,8 @@ class UiMessenger {
 
  private:
   void prv_migratePingSetting();
-  void prv_dispatch(const std::string& source, const data::JsonReader& message);
+  void prv_dispatch(const std::string& source, std::string_view name,
+                    const yul::json::parser::Node& value);
   bool prv_handle(const UiRequest& request);  // requests.cpp
 
   const Neighbours core_;

@@ -1,11 +1,43 @@
 #include "ui_service/users/user_manager.h"
 
+#include <array>
+#include <ostream>
+
+#include "messaging/protection/chat_protection.h"
+#include "ports/device/sdk_receiver.h"
 #include "ports/relay/envelope.h"
+#include "ports/ui/list_message.h"
+#include "ports/ui/list_types.h"
 #include "protocol/packet_info.h"
+#include "runtime/db/transaction.h"
 #include "runtime/guarded.h"
-#include "runtime/unbuilt.h"
+#include "store/master_db.h"
+#include "store/people/collateral_changes.h"
+#include "store/people/contact_list_request.h"
+#include "store/people/emittable_user.h"
+#include "store/profile/settings.h"
+#include "ui_service/ui_messenger/contacts/contact_requests.h"
+#include "ui_service/ui_messenger/contacts/recent_updates.h"
 
 namespace kmx::core {
+
+using data::User;
+using kmxds::ListMessage;
+namespace list = kmxds::list;
+
+namespace {
+
+// What is assumed of a client until it tells.
+constexpr std::uint32_t assumedClientVersion = 0x0A00;
+constexpr std::uint32_t assumedCapabilities = 0x280;
+// Those about protection, which an organisation sets for all its members alike.
+constexpr std::uint32_t organisationCapabilities = 0x7020;
+
+}  // namespace
+
+std::ostream& operator<<(std::ostream& out, const UserManager&) {
+  return out << "kmx::core::UserManager";
+}
 
 GetUserOptions::GetUserOptions(const EnvelopeIn* envelope) {
   if (!envelope || !envelope->packetInfo) return;
@@ -15,24 +47,167 @@ GetUserOptions::GetUserOptions(const EnvelopeIn* envelope) {
 
 UserManager::UserManager(Neighbours neighbours) : core_(std::move(neighbours)) {}
 
-std::unique_ptr<data::User> UserManager::getUser(const data::Pin&, std::optional<std::int64_t>,
-                                                 const GetOptions&) {
-  yul::unbuilt("kmx::core::UserManager::getUser");
+std::unique_ptr<User> UserManager::getUser(const data::Pin& pin, std::optional<std::int64_t> regId,
+                                           const GetOptions& options) {
+  yul::db::Transaction transaction(core_.db.database(), true);
+  auto user = std::make_unique<User>(prv_findOrCreate(pin, regId, options.create));
+  prv_update(*user, options);
+  transaction.commit();
+
+  prv_processChanges(*user, options.feedId, false);
+  if (!user->isNew && (user->changes & User::ProtectionChanged)) {
+    try {
+      core_.protection.chats->updateChatProtection(*user);
+    } catch (const yul::db::db_error& error) {
+      YUL_LOG(3) << *this << ": Failed to update protection of chats with " << *user
+                 << " after protection changed: " << error.what();
+    }
+  }
+  return user;
 }
 
-void UserManager::removeNewUnreferencedUser(data::User&) {
-  yul::unbuilt("kmx::core::UserManager::removeNewUnreferencedUser");
+// A registration id names an account for good; a PIN only the device that it is on just now.
+User UserManager::prv_findOrCreate(const data::Pin& pin, std::optional<std::int64_t> regId,
+                                   bool create) {
+  auto& db = core_.db;
+  std::optional<User> user;
+  try {
+    user.emplace(db, User::Fields{.regId = regId, .pin = pin}, false);
+  } catch (const data::not_found&) {
+  }
+
+  const bool isOtherAccount = user && regId && user->regId && user->regId != regId;
+  if (!user || isOtherAccount) {
+    if (!create) throw data::not_found("No existing user found");
+    if (!user) return User(db, {.regId = regId, .pin = pin}, true);
+    user = User(db, {.regId = regId}, true);
+  }
+  if (user->pin != pin) user->assignPin(db, pin);
+  if (regId && !user->regId) user->assignRegId(db, *regId);
+  return std::move(*user);
 }
 
-void UserManager::process(data::User&) const { yul::unbuilt("kmx::core::UserManager::process"); }
+void UserManager::prv_update(User& user, const GetOptions& options) {
+  auto& db = core_.db;
+  User::Fields fields{.clientVersion = options.clientVersion};
+  if (!user.isContact() || !options.keepContactDisplayName)
+    fields.displayName = options.displayName;
+  if (!fields.clientVersion && user.isNew) fields.clientVersion = assumedClientVersion;
+  auto capabilities = options.capabilities;
+  if (!capabilities && !user.capabilities) capabilities = assumedCapabilities;
+  if (options.sameOrganisation) {
+    if (auto orgId = data::OrgInfo::load(db).orgId; !orgId.empty()) fields.orgId = std::move(orgId);
+    capabilities = capabilities.value_or(user.capabilities) |
+                   (core_.profile->clientCapabilities & organisationCapabilities);
+  }
+  user.update(db, fields);
+  if (capabilities) user.setFlags(db, *capabilities, core_.profile);
 
-void UserManager::process(data::Contact&) const { yul::unbuilt("kmx::core::UserManager::process"); }
+  if (options.clearLastConnectedTime && user.lastConnectedTime) {
+    YUL_LOG(5) << *this << ": Clearing lastConnectedTime for " << user;
+    user.setLastConnectedTime(db, std::nullopt);
+    user.loadContactFields(db);
+  }
 
-void UserManager::emitUser(data::User&) const { yul::unbuilt("kmx::core::UserManager::emitUser"); }
+  // The server's list holds the client version, and a name in place of none.
+  const bool gotName =
+      (user.changes & User::DisplayNameChanged) && yul::pin::isValid(user.previousDisplayName);
+  if (user.isContact() && (gotName || (user.changes & User::ClientVersionChanged))) {
+    data::ContactListRequest::addUpdate(db, *user.contactId);
+  }
+}
+
+void UserManager::removeNewUnreferencedUser(User& user) try {
+  if (!user.isNew || !user.removeIfUnreferenced(core_.db)) return;
+  sendKeys(core_.ui, ListMessage::listRemove, list::user, "uri", std::array{user.uri()});
+  if (user.pin) {
+    sendKeys(core_.ui, ListMessage::listRemove, list::pinToUser, "pin", std::array{*user.pin});
+  }
+} catch (const yul::db::db_error& error) {
+  YUL_LOG(2) << *this << ": Failed to remove new unreferenced " << user << ": " << error.what();
+}
+
+void UserManager::process(User& user) const { prv_processChanges(user, std::nullopt, false); }
+
+void UserManager::process(data::Contact& contact) const {
+  prv_processChanges(contact.user, std::nullopt, contact.isNew);
+  if (!contact.isNew) return;
+  const auto uri = contact.user.uri();
+  sendKeys(core_.ui, ListMessage::listAdd, list::contact, "uri", std::array{uri});
+  core_.uiMessenger.recentUpdates->broadcast(
+      {.contactId = contact.id, .type = data::RecentUpdate::Type::NewContact});
+  core_.uiMessenger.contacts->sendCategoryContents(ListMessage::listAdd, contact.categoryId, uri);
+}
+
+void UserManager::prv_processChanges(User& user, const std::optional<std::string>& feedId,
+                                     bool suppress) const {
+  // Keys belong to a device. Where there were some, their end shows the user anew.
+  const bool isShown =
+      (user.changes & User::PinChanged) && core_.protection.chats->disableProtection(user);
+
+  if (user.isContact() && !suppress) {
+    if (user.changes & User::ClientVersionChanged) {
+      data::succeeds([&] { core_.sdk.contactClientVersionChanged(data::ContactWithPin(user)); });
+    }
+    if (user.changes & User::DisplayNameChanged) {
+      data::succeeds([&] {
+        core_.sdk.contactDisplayNameChanged(data::ContactWithPin(user), user.displayName);
+      });
+      core_.uiMessenger.recentUpdates->broadcast({.contactId = user.contactId,
+                                                  .type = data::RecentUpdate::Type::DisplayName,
+                                                  .oldData = user.previousDisplayName,
+                                                  .newData = user.displayName,
+                                                  .feedId = feedId});
+    }
+  }
+  if (!isShown) emitUser(user);
+}
+
+void UserManager::emitUser(const User& user) const {
+  core_.uiMessenger.recentUpdates->sendCollateralChanges(user.collateral());
+
+  // What a contact tells may have been stored since the record was loaded.
+  const auto sendWhole = [&](ListMessage::type kind) {
+    if (!user.isContact()) return sendUsers(kind, {&user, 1});
+    const User stored(core_.db, user.id);
+    sendUsers(kind, {&stored, 1});
+  };
+  if (user.isRemoved) {
+    sendKeys(core_.ui, ListMessage::listRemove, list::user, "uri", std::array{user.uri()});
+  } else if (user.isNew) {
+    sendWhole(ListMessage::listAdd);
+    // A PIN that was assigned later is among the collateral changes.
+    if (user.pin && !(user.changes & User::PinChanged)) {
+      sendList(core_.ui, ListMessage::listAdd, list::pinToUser,
+               std::array{data::PinToUser(*user.pin, user.uri())});
+    }
+  } else if (user.changes & User::WholeElement) {
+    sendWhole(ListMessage::listElements);
+  } else if (user.changes & ~User::CapabilitiesChanged) {
+    sendUsers(ListMessage::listChange, {&user, 1});
+  }
+}
+
+void UserManager::sendUsers(ListMessage::type kind, std::span<const User> users,
+                            const kmxds::SendArgs& args) const {
+  auto next = users.begin();
+  const auto writeNext = [&](yul::json::Array& elements) {
+    const auto& user = *next++;
+    data::EmittableUser shown(user);
+    if (user.id == 0) {
+      core_.profile.emitProfileApps(shown);
+    } else {
+      shown.isProtectionSupported = User::isProtectionSupported(user, core_.profile);
+    }
+    auto element = elements.addObject();
+    shown.toJson(element);
+  };
+  sendElements(core_.ui, kind, list::user, users.size(), writeNext, args);
+}
 
 ScopedUser::~ScopedUser() {
   if (kept_ || !user_) return;
-  yul::guarded("kmx::core::UserManager", [this] { users_.removeNewUnreferencedUser(*user_); });
+  yul::guarded(users_, [this] { users_.removeNewUnreferencedUser(*user_); });
 }
 
 }  // namespace kmx::core

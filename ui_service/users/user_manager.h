@@ -1,11 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
+#include "ports/ui/message_sender.h"
 #include "store/people/blocking.h"
 #include "store/people/user.h"
 
@@ -13,9 +16,6 @@ namespace kmx::data {
 class ServerRequestsState;
 struct Contact;
 }  // namespace kmx::data
-namespace kmx::kmxds {
-class MessageSender;
-}
 
 namespace kmx::core {
 
@@ -70,7 +70,10 @@ class UserManager {
   // Tells everybody concerned what changed of a user since the record was loaded.
   void process(data::User& user) const;
   void process(data::Contact& contact) const;
-  void emitUser(data::User& user) const;  // the user interface only
+  void emitUser(const data::User& user) const;  // the user interface only
+  // Whole elements of the list "user", with what only the profile knows.
+  void sendUsers(kmxds::ListMessage::type kind, std::span<const data::User> users,
+                 const kmxds::SendArgs& args = {}) const;
 
   // What the user doesn't want of whom: everything, or one kind of content.
   data::UserBlockedItem addBlockedItem(const data::JsonReader& element);
@@ -83,11 +86,22 @@ class UserManager {
   void addBlockedUserRequests(const data::UserUri& user,
                               std::vector<data::UserBlockedItem>& removed);  // lifts his blocks
   void processBlockedUserRequests();  // with the profile service, when they are due
+  void markBlockUserRequestNeeded();  // a record has queued a block, or the end of one
   void markBlockedUsersListNeeded();  // it has changed there
 
  private:
+  data::User prv_findOrCreate(const data::Pin& pin, std::optional<std::int64_t> regId, bool create);
+  void prv_update(data::User& user, const GetOptions& options);
+  void prv_processChanges(data::User& user, const std::optional<std::string>& feedId,
+                          bool suppress) const;
+
+  void prv_requestBlockedUsers();
+  void prv_onBlockUserResult(std::int64_t requestId);
+
   const Neighbours core_;
 };
+
+std::ostream& operator<<(std::ostream& out, const UserManager&);
 
 // The user behind a message that is being handled. One that was made for it goes again unless the
 // message was taken.

@@ -29,6 +29,12 @@ class ProfileRequests : public yul::Concern<UiMessenger> {
 
   bool update(const Changes& changes);  // and tells the contacts
 
+  // Statuses. Contacts hear of a change to the one in use; when that is removed, the default one
+  // takes its place. All answer whether it was done.
+  bool setProfileStatusMessageId(std::int64_t statusId, std::optional<std::int64_t> pcid = {});
+  bool changeStatus(const data::JsonReader& element);  // id, [status], [showBusy]
+  bool removeStatus(const data::JsonReader& element);  // id
+
   // Avatars that the profile service or contacts have sent; false: try again later.
   bool storeProfileAvatar(const std::string& type, const std::string& image,
                           const std::string& hash, std::int32_t state);
@@ -36,6 +42,12 @@ class ProfileRequests : public yul::Concern<UiMessenger> {
                            const std::string& image, const std::string& hash,
                            const std::optional<std::string>& smallUrl,
                            const std::optional<std::string>& largeUrl);
+
+ private:
+  void prv_changeOrgNames(const data::JsonReader& org);
+  std::optional<std::string> prv_makeFeedId(const char* prefix, const char* what) const;
+  void prv_sendProfileToPeers(std::optional<std::int64_t> pcid);
+  void prv_setProfileAvatar(const std::string& image, const std::string& type);
 };
 
 }  // namespace kmx::core

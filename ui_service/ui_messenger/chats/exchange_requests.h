@@ -17,7 +17,8 @@ class ExchangeRequests : public yul::Concern<UiMessenger> {
                            const yul::json::parser::Array& elements);
   void changeUserKeyExchanges(const data::ListRequest& request,
                               const yul::json::parser::Array& elements);
-  void changeEphemeralMetaData(const yul::json::parser::Array& elements);
+  void changeEphemeralMetaData(const data::ListRequest& request,
+                               const yul::json::parser::Array& elements);
 };
 
 }  // namespace kmx::core

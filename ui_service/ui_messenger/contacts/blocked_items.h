@@ -1,8 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <vector>
-
 #include "ui_service/ui_messenger/ui_messenger.h"
 
 namespace yul::json::parser {
@@ -11,16 +8,19 @@ class Array;
 
 namespace kmx::core {
 
-// The lists "userBlockedItem" and "platformIgnoredUsers", and what goes with a user who is blocked.
+// The lists "userBlockedItem" and "platformIgnoredUsers", and the other ways of blocking somebody.
+// With a block goes what it would have kept away: recent updates, invitations, chats.
 class BlockedItems : public yul::Concern<UiMessenger> {
  public:
   using Concern::Concern;
 
   void add(const data::ListRequest& request, const yul::json::parser::Array& elements);
   void remove(const data::ListRequest& request, const yul::json::parser::Array& elements);
-  void removePlatformIgnoredUsers(const yul::json::parser::Array& elements);
+  void removePlatformIgnoredUsers(const data::ListRequest& request,
+                                  const yul::json::parser::Array& elements);
 
-  void removeContactChats(const std::vector<data::UserUri>& users);
+  void addUserBlockedItem(const UiRequest& request);       // [regId], [pin], [displayName], types
+  void contactInvitationDelete(const UiRequest& request);  // id, ignore, sendResponse
 };
 
 }  // namespace kmx::core

@@ -1,27 +1,121 @@
 #include "ui_service/ui_messenger/contacts/contact_requests.h"
 
-#include "runtime/unbuilt.h"
+#include <array>
+
+#include "messaging/hvx_messenger/contacts/contact_list.h"
+#include "ports/ui/transaction.h"
+#include "store/people/category.h"
+#include "store/people/contact.h"
+#include "transfer/avatars/avatar_manager.h"
+#include "ui_service/ui_messenger/elements.h"
+#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 
-void ContactRequests::contactRemove(const UiRequest&) {
-  yul::unbuilt("kmx::core::ContactRequests::contactRemove");
+using data::Category;
+using data::Contact;
+using data::UserUri;
+
+namespace {
+
+struct CategoryKey {
+  void toJson(data::JsonWriter& element) const { element.addNumber("id", id); }
+
+  std::int64_t id;
+};
+
+}  // namespace
+
+void ContactRequests::contactRemove(const UiRequest& request) {
+  const bool ignore = request.body.getOptionalBool("ignore").value_or(false);
+  const auto uri = request.body.get("uri").as<UserUri>();
+  try {
+    auto user = Contact::remove(core_.db, Contact(core_.db, uri),
+                                {.ignore = ignore, .queueRemove = true, .recordCollateral = true});
+    core_.avatars.removeUserAvatars(user.id);
+    core_.hvxMessenger.contactList->processRequests();
+    core_.users.process(user);
+    if (ignore) core_.users.markBlockUserRequestNeeded();
+  } catch (const data::not_found&) {
+    // The interface shows a contact that there isn't.
+    sendKeys(core_.ui, ListMessage::listRemove, list::contact, "uri", std::array{uri});
+  } catch (const DbError& error) {
+    YUL_LOG(2) << owner_ << ": Unable to delete contact: " << error.what();
+  }
 }
 
-void ContactRequests::requestAllContacts(const UiRequest&) {
-  yul::unbuilt("kmx::core::ContactRequests::requestAllContacts");
+void ContactRequests::requestAllContacts(const UiRequest& request) {
+  std::vector<data::User> users;
+  if (!Contact::loadAllUsers(core_.db, users)) return;
+  core_.users.sendUsers(
+      ListMessage::listElements, users,
+      {.destination = request.source, .cookie = request.body.getOptionalString("cookie")});
 }
 
-void ContactRequests::addUserBlockedItem(const UiRequest&) {
-  yul::unbuilt("kmx::core::ContactRequests::addUserBlockedItem");
+void ContactRequests::requestChangeCategory(const UiRequest& request) {
+  std::vector<UserUri> users;
+  for (const auto& uri : request.body.get("contacts").asArray()) users.push_back(uri.as<UserUri>());
+  const auto category = request.body.get("newCategoryId").asInt64();
+  if (prv_changeCategory(category, users)) core_.hvxMessenger.contactList->processRequests();
 }
 
-void ContactRequests::requestChangeCategory(const UiRequest&) {
-  yul::unbuilt("kmx::core::ContactRequests::requestChangeCategory");
+bool ContactRequests::prv_changeCategory(std::int64_t category,
+                                         const std::vector<UserUri>& users) try {
+  for (const auto& uri : users) {
+    Contact contact(core_.db, uri);
+    Contact::Changes changes{data::ContactWithPin(contact.user)};
+    changes.categoryId = Category(core_.db, category).id;  // one that exists
+    if (!Contact::update(core_.db, changes)) {
+      YUL_LOG(2) << owner_ << ": Error updating categoryId for contact, uri=" << uri;
+      return false;
+    }
+    sendCategoryContents(ListMessage::listRemove, contact.categoryId, uri);
+    sendCategoryContents(ListMessage::listAdd, category, uri);
+  }
+  return true;
+} catch (const DbError& error) {
+  YUL_LOG(2) << owner_ << ": Error handling JSON requestChangeCategory object: " << error.what();
+  return false;
 }
 
-void ContactRequests::removeCategories(const data::ListRequest&, const yul::json::parser::Array&) {
-  yul::unbuilt("kmx::core::ContactRequests::removeCategories");
+void ContactRequests::removeCategories(const data::ListRequest& request,
+                                       const JsonArray& elements) try {
+  const auto defaultId = Category::loadDefault(core_.db).id;
+  UiTransaction transaction(core_.db, core_.ui);
+  std::vector<CategoryKey> removed;
+  for (const auto& node : elements) {
+    try {
+      const auto element = node.asObject();
+      const auto id = element.get("id").asInt64();
+      YUL_LOG(6) << owner_ << ": Removing category; json={\"id\":" << id << '}';
+      std::vector<UserUri> contacts;
+      if (!Category::loadContents(core_.db, id, contacts)) {
+        YUL_LOG(3) << owner_ << ": Failed to lookup contacts for categoryId=" << id
+                   << "; not removing";
+        continue;
+      }
+      prv_changeCategory(defaultId, contacts);
+      if (Category::remove(request, element)) {
+        removed.push_back({id});
+      } else {
+        YUL_LOG(3) << owner_ << ": Failed to remove category";
+      }
+    } catch (const JsonError& error) {
+      YUL_LOG(3) << owner_ << ": Ignoring category remove: " << error.what();
+    }
+  }
+  transaction.commit();
+  sendList(core_.ui, ListMessage::listRemove, list::category, removed);
+  core_.hvxMessenger.contactList->processRequests();
+} catch (const DbError& error) {
+  YUL_LOG(3) << owner_ << ": Failed to lookup default category: " << error.what()
+             << "; can't remove category";
+}
+
+void ContactRequests::sendCategoryContents(ListMessage::type kind, std::int64_t category,
+                                           const UserUri& user) const {
+  sendKeys(core_.ui, kind, list::categoryContents, "userUri", std::array{user},
+           {.id = std::to_string(category)});
 }
 
 }  // namespace kmx::core

@@ -16,10 +16,6 @@ void InvitationRequests::contactInvitationAccept(const UiRequest&) {
   yul::unbuilt("kmx::core::InvitationRequests::contactInvitationAccept");
 }
 
-void InvitationRequests::contactInvitationDelete(const UiRequest&) {
-  yul::unbuilt("kmx::core::InvitationRequests::contactInvitationDelete");
-}
-
 void InvitationRequests::barcodeScreenState(const UiRequest&) {
   yul::unbuilt("kmx::core::InvitationRequests::barcodeScreenState");
 }

@@ -20,7 +20,6 @@ class InvitationRequests : public yul::Concern<UiMessenger> {
   // [categoryId], [nickname]
   void contactEmailInvitation(const UiRequest& request);
   void contactInvitationAccept(const UiRequest& request);  // id, [securityAnswer], [categoryId]
-  void contactInvitationDelete(const UiRequest& request);  // id, ignore, sendResponse
 
   void barcodeScreenState(const UiRequest& request);  // state, hash
   void inviteCreate(const UiRequest& request);        // type, [securityQuestion, securityAnswer]

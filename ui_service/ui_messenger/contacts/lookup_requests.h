@@ -12,8 +12,8 @@ class LookupRequests : public yul::Concern<UiMessenger> {
   void requestPin(const UiRequest& request);              // regIds, cookie
   void searchCloudDirectory(const UiRequest& request);    // cookie, query, [includeNonKMXUsers]
   void getVirtualGoodsContent(const UiRequest& request);  // cookie, type
-  void search(const UiRequest& request);
-  void sendAuthTokenState();  // where the user interface supplies tokens
+  void search(const UiRequest& request);  // cookie, text, [returnIdentifier], [suggestedMaxResults]
+  void sendAuthTokenState();              // where the user interface supplies tokens
 };
 
 }  // namespace kmx::core

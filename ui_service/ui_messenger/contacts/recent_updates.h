@@ -27,7 +27,7 @@ class RecentUpdates : public yul::Concern<UiMessenger> {
   using Concern::Concern;
 
   void broadcast(const data::RecentUpdate::New& update);
-  // Never inside a database transaction.
+  // Where they end transfers, never inside a database transaction.
   void sendCollateralChanges(const data::CollateralChanges& changes);
   void clearHasNewUpdate();  // unless unread ones remain
 
@@ -37,6 +37,9 @@ class RecentUpdates : public yul::Concern<UiMessenger> {
   void updateFeedLike(const UiRequest& request);         // id, isLiked
 
  private:
+  void prv_sendChangedUpdates(const std::vector<std::int64_t>& ids);
+  void prv_sendRemovedContacts(const data::CollateralChanges& changes);
+
   int suppressions_ = 0;
 };
 
