@@ -211,6 +211,8 @@ TEST_F(KpCrypto, TellsWhatIsWrong) {
                 "Could not derive key using secret", 0xE123},
                {[&] { crypto_.ecdhSharedSecret("", "", 21, output_); },
                 "Could not create ECC parameters to generate ECDH shared secret curve=21", 0x302F},
+               {[&] { crypto_.ecdhSecp521r1("", "y", output_); },
+                "Could not set ECC key pair curve=17", 0xE117},
                {[&] { crypto_.ecdhSecp521r1("x", "y", output_); },
                 "Could not set ECC key pair curve=17", 0xE114},
                {[&] { crypto_.rsaPkcs1Encrypt("no key", "x", output_); },

@@ -1,5 +1,7 @@
 #include "groups/storage/connection.h"
 
+#include <set>
+
 #include "groups/storage/groups_scripts.h"
 
 namespace kgx::database {
@@ -29,6 +31,15 @@ void Connection::prv_open() {
 void Connection::prv_close() {
   statements_.reset();
   database_.reset();
+}
+
+std::vector<std::string> distinct(const std::vector<std::string>& texts) {
+  std::set<std::string_view> seen;
+  std::vector<std::string> result;
+  for (const auto& text : texts) {
+    if (seen.insert(text).second) result.push_back(text);
+  }
+  return result;
 }
 
 }  // namespace kgx::database

@@ -3,7 +3,9 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <string>
 #include <tuple>
+#include <vector>
 
 #include "groups/common/profiler.h"
 #include "runtime/db/database.h"
@@ -81,6 +83,15 @@ bool succeeds(const Failure<Pieces...>& failure, Body&& body) {
     return true;
   });
 }
+
+// Has the reader read each row. One that it can't read is logged, and never stops a list.
+template <class... Pieces, class Reader>
+void forEachRow(yul::db::Query& rows, const Failure<Pieces...>& failure, Reader&& read) {
+  while (rows.next()) succeeds(failure, read);
+}
+
+// The texts in their order, each once.
+std::vector<std::string> distinct(const std::vector<std::string>& texts);
 
 // What the reader makes of the first row, if there is one.
 template <class Reader>

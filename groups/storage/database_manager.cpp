@@ -186,9 +186,10 @@ bool DatabaseManager::deleteGroup(const Group& group, bool notifyMembers) {
 
 std::string DatabaseManager::getCustomGroupIconPath(std::uint32_t groupId) {
   const auto record = getRecord(groupId, tables::settings, keys::customGroupIconPath);
-  if (!record || !record->text() || record->text()->empty()) return {};
-  return picturesDirectory_ / std::to_string(groupId) /
-         std::filesystem::path(*record->text()).relative_path();
+  if (!record || !record->text()) return {};
+  const auto name = std::filesystem::path(*record->text()).filename();  // any member may write it
+  if (name.empty() || name == "." || name == "..") return {};
+  return picturesDirectory_ / std::to_string(groupId) / name;
 }
 
 std::string DatabaseManager::getHashedName(const std::string& name, bool cutAtTilde) {

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "groups/common/files.h"
 #include "groups/common/text.h"
 #include "groups/storage/outbox/persisted_connection.h"
 #include "groups/sync/message_context.h"
@@ -177,6 +178,8 @@ TEST_F(GroupStores, KeepsWhatIsTheDevicesOwn) {
 
 TEST_F(GroupStores, HandsOutAStoredMessageTwice) {
   db->addIncomingMessage({Pin("b"), kgx::utils::DataBuffer(std::string("\0m", 2)), 77});
+  db.run("insert into IncomingKGXDMessages (Id, RemotePin, RetryCount, Value)"
+         " values (1, '0000000b', -70000, '')");  // can't be read, and holds no other up
   for (const unsigned handouts : {0u, 1u}) {
     std::vector<kgx::msg::MessageContext> messages;
     EXPECT_TRUE(db->getAllIncomingMessages(messages));
@@ -187,7 +190,21 @@ TEST_F(GroupStores, HandsOutAStoredMessageTwice) {
   std::vector<kgx::msg::MessageContext> messages;
   EXPECT_TRUE(db->getAllIncomingMessages(messages));
   EXPECT_TRUE(messages.empty());
-  EXPECT_THAT(db.column("select 1 from IncomingKGXDMessages"), IsEmpty());
+  EXPECT_THAT(db.column("select 1 from IncomingKGXDMessages where Id = 77"), IsEmpty());
+}
+
+TEST_F(GroupStores, KeepsAnIconInItsFolder) {
+  const auto id = db.addGroup("g");
+  db->createTable(id, kgx::tables::settings);
+  db->createRecord(id, kgx::tables::settings, Record(kgx::keys::customGroupIconPath, "../../kgxgroups.db"));
+  EXPECT_THAT(db->getCustomGroupIconPath(id), testing::EndsWith("/" + std::to_string(id) + "/kgxgroups.db"));
+}
+
+TEST(GroupFiles, AreDeletedWhateverIsLogged) {
+  const testing_support::CapturedLog quiet{0};
+  const testing_support::TempDir folder;
+  EXPECT_TRUE(kgx::utils::file::deleteAllFiles(folder.path()));
+  EXPECT_FALSE(exists(folder.path()));
 }
 
 struct Sender : PersistedConnection {

@@ -114,7 +114,9 @@ void Event::prv_createRecurrence() {
 
   if (!recurrenceCount) return;
   recurrenceUntil = recurrence_->getSeriesEnd();
-  if (!recurrenceUntil) throw invalid_event("Failed to calculate the end of the recurrence");
+  if (!recurrenceUntil || *recurrenceUntil <= start) {  // as it would be when it is read again
+    throw invalid_event("Failed to calculate the end of the recurrence");
+  }
   recurrenceCount.reset();
 }
 

@@ -28,15 +28,9 @@ ChatRecord readChat(Query& row) {
   return chat;
 }
 
-// All rows that hold a message; one that doesn't never stops a list.
 void readChats(Query& rows, ChatStore::Chats& chats) {
-  while (rows.next()) {
-    try {
-      chats.push_back(readChat(rows));
-    } catch (const yul::db::db_error& e) {
-      YUL_LOG(3) << logName << "::getChatRecords: detected corrupted record: " << e.what();
-    }
-  }
+  forEachRow(rows, Failure(3, "::getChatRecords: detected corrupted record: "),
+             [&] { chats.push_back(readChat(rows)); });
 }
 
 struct Place {
@@ -159,7 +153,7 @@ bool ChatStore::getChatRecords(Chats& chats, std::uint32_t convId, const Filter&
 bool ChatStore::getChatRecordsByKey(Chats& chats, std::uint32_t convId,
                                     const std::vector<std::string>& keys) {
   return succeeds(Failure(2, "::getChatRecords: error: "), [&] {
-    for (const auto& key : keys) {
+    for (const auto& key : distinct(keys)) {
       Query row(db_, selectChats + " and Hidden = 0 and Key = @key");
       readChats(row.bind("@convId", convId).bind("@key", key), chats);
     }
@@ -213,16 +207,12 @@ void ChatStore::getOldChatRecords(OldChats& chats, const OldTables& tables,
         .bind("@contexts", tables.contexts)
         .bind("@order", tables.order);
     if (key) rows.bind("@key", *key);
-    while (rows.next()) {
-      try {
+    forEachRow(rows, Failure(2, "::getOldChatRecords: "), [&] {
         Record record = Record::read(rows);
         std::optional<std::uint64_t> orderId;
         rows >> orderId;
         chats.emplace_back(std::move(record), orderId.value_or(0));
-      } catch (const yul::db::db_error& e) {
-        YUL_LOG(2) << logName << "::getOldChatRecords: " << e.what();
-      }
-    }
+    });
   });
 }
 

@@ -109,9 +109,9 @@ void ConversationStore::readConversations(std::vector<ConversationData>& convers
     if (labels.empty()) {
       Query rows(db_, selectConversations + (groupId ? Sql(" where GroupId = @groupId") : Sql("")));
       if (groupId) rows.bind("@groupId", *groupId);
-      while (rows.next()) conversations.push_back(readConversation(rows));
+      forEachRow(rows, Failure(3, "::loadConversations: "), [&] { conversations.push_back(readConversation(rows)); });
     }
-    for (const auto& label : labels) {
+    for (const auto& label : distinct(labels)) {
       Query row(db_, selectConversations + " where Label = @label");
       const auto data = firstRow(row.bind("@label", label), readConversation);
       if (data && (!groupId || data->groupId == groupId)) conversations.push_back(*data);

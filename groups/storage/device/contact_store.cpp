@@ -134,7 +134,8 @@ std::optional<std::uint32_t> ContactStore::getKGXContactId(std::int64_t registra
 
 bool ContactStore::getAllContacts(std::vector<Contact>& contacts) {
   return succeeds(Failure(2, "::getAllContacts: "), [&] {
-    for (Query rows(db_, selectContacts); rows.next();) contacts.emplace_back(rows);
+    Query rows(db_, selectContacts);
+    forEachRow(rows, Failure(2, "::getAllContacts: "), [&] { contacts.emplace_back(rows); });
   });
 }
 

@@ -358,14 +358,14 @@ bool GeneralDatabase::getAllIncomingMessages(std::vector<msg::MessageContext>& m
     // Counted before anybody tries them: a message that ends the process is tried again twice.
     Query(db_, "update IncomingKGXDMessages set RetryCount = RetryCount + 1").run();
     Query rows(db_, "select Id, RemotePin, RetryCount - 1, Value from IncomingKGXDMessages");
-    while (rows.next()) {
+    forEachRow(rows, Failure(2, "::getAllIncomingMessages: cannot get message: "), [&] {
       std::uint32_t id;
       std::uint16_t retryCount;
       std::string pin, bytes;
       rows >> id >> pin >> retryCount >> yul::db::blob(bytes);
       messages.push_back(
           {utils::pin::fromString(pin), utils::DataBuffer(std::move(bytes)), id, retryCount});
-    }
+    });
   });
 }
 

@@ -214,14 +214,14 @@ void InvitationDatabase::prv_list(std::vector<Invitation>& invitations, bool rem
   Query rows(db_, selectInvitations +
                       (sent ? Sql(" where InviterPin = @pin") : Sql(" where InviterPin != @pin")));
   rows.bind("@pin", profile_.pin);
-  while (rows.next()) {
+  forEachRow(rows, Failure(2, operation), [&] {
     Invitation invitation{readInvitation(rows)};
     const bool expired = removeExpired && hasExpired(invitation, now);
     YUL_LOG(7) << logName << operation << "GroupInvitation (" << (expired ? "" : "Not ")
                << "Expired): " << invitation;
     anyExpired |= expired;
     if (!expired) invitations.push_back(std::move(invitation));
-  }
+  });
   if (anyExpired) {
     YUL_LOG(7) << logName << operation << "Cleaning up expired invitations.";
     Query(db_, "delete from GroupInvitations where TimeToLive + TimeStamp < @now")

@@ -19,7 +19,7 @@ constexpr const char* logName = "KGX::data::MemberRepair";
 
 MemberRepair::MemberRepair(DatabaseManager& db, std::uint32_t groupId, std::vector<Member> members)
     : groupId_(groupId), members_(std::move(members)) {
-  prv_store(db);
+  prv_add(db);
   YUL_LOG(6) << logName << "::MemberRepair: groupId=" << groupId_
              << " numMembers=" << members_.size() << " numPins=" << pins_.pins().size();
 }
@@ -60,13 +60,19 @@ void MemberRepair::remove(DatabaseManager& db, std::uint32_t groupId) try {
   YUL_LOG(2) << logName << "::remove: " << e.what();
 }
 
-void MemberRepair::prv_store(DatabaseManager& db) const try {
+void MemberRepair::prv_add(DatabaseManager& db) const try {
   Query(db, "insert or replace into MemberRepair (GroupId, MemberRepairData) values (@id, @data)")
       .bind("@id", groupId_)
       .bind("@data", prv_emit())
       .run();
 } catch (const db_error& e) {
-  YUL_LOG(2) << logName << "::prv_store: " << e.what();
+  YUL_LOG(2) << logName << "::prv_add: " << e.what();
+}
+
+void MemberRepair::prv_update(DatabaseManager& db) const try {
+  yul::db::Update(db, "MemberRepair").put("MemberRepairData", prv_emit()).where("GroupId", groupId_).run();
+} catch (const db_error& e) {
+  YUL_LOG(2) << logName << "::prv_update: " << e.what();
 }
 
 std::string MemberRepair::prv_emit() const {
@@ -106,7 +112,7 @@ bool MemberRepair::checkMembers(DatabaseManager& db) {
     YUL_LOG(2) << logName << "::checkMembers: pin=" << member.pin;
     return true;
   });
-  members_.empty() ? remove(db, groupId_) : prv_store(db);
+  members_.empty() ? remove(db, groupId_) : prv_update(db);
   YUL_LOG(6) << logName << "::checkMembers: groupId=" << groupId_
              << " numMembers=" << members_.size();
   return members_.empty();
@@ -114,7 +120,7 @@ bool MemberRepair::checkMembers(DatabaseManager& db) {
 
 void MemberRepair::addDestination(DatabaseManager& db, const Pin& pin) {
   pins_.add(pin);
-  prv_store(db);
+  prv_update(db);
   YUL_LOG(6) << logName << "::addDestination: groupId=" << groupId_
              << " numDestinations=" << pins_.pins().size();
 }

@@ -43,7 +43,8 @@ class MemberRepair {
 
  private:
   std::string prv_emit() const;
-  void prv_store(database::DatabaseManager& db) const;
+  void prv_add(database::DatabaseManager& db) const;
+  void prv_update(database::DatabaseManager& db) const;
 
   std::uint32_t groupId_;
   std::vector<Member> members_;

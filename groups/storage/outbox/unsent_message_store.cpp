@@ -111,11 +111,11 @@ void UnsentMessageStore::updateUnsentMessage(const UnsentMessage& message, bool 
 
 bool UnsentMessageStore::getRetryMessages(const std::string& type, Messages& due) {
   return orElse(false, Failure(2, "::getRetryMessages: "), [&] {
-    Query rows(db_, selectMessages + " and NextSendTime < @now limit @limit");
-    rows.bind("@type", type).bind("@now", utils::nowMs()).bind("@limit", maxDue + 1);
-    for (std::size_t count = 0; rows.next(); ++count) {
-      if (count == maxDue) return true;
-      due.push_back(readMessage(rows));
+    Query rows(db_, selectMessages + " and NextSendTime < @now order by +UnsentMessagesRowId");
+    rows.bind("@type", type).bind("@now", utils::nowMs());
+    for (const std::size_t before = due.size(); rows.next();) {
+      if (due.size() - before == maxDue) return true;
+      succeeds(Failure(2, "::getRetryMessages: "), [&] { due.push_back(readMessage(rows)); });
     }
     return false;
   });
@@ -130,7 +130,7 @@ void UnsentMessageStore::getUnsentMessages(const std::string& type, Messages& me
                         " and (@groupServerId is null or GroupServerId = @groupServerId)"
                         " order by UnsentMessagesRowId");
     rows.bind("@type", type).bind("@subtype", subtype).bind("@groupServerId", groupServerId);
-    while (rows.next()) messages.push_back(readMessage(rows));
+    forEachRow(rows, Failure(2, "::getUnsentMessages: "), [&] { messages.push_back(readMessage(rows)); });
   });
 }
 

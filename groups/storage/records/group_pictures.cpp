@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <map>
 
+#include "groups/common/errors.h"
 #include "groups/common/text.h"
 #include "groups/storage/database_manager.h"
 
@@ -130,7 +131,7 @@ bool DatabaseManager::getOldPicturesIfAtLimit(std::uint32_t groupId, Timestamps&
   return succeeds(
       Failure(2, "::getOldPicturesIfAtLimit: Error checking  maxPicturesLimit=", limit, " "), [&] {
         const std::uint32_t id = prv_expectTableId(groupId, tables::pictures);
-        const std::uint32_t count = getTableSize(groupId, id);
+        const std::uint32_t count = prv_tableSize(groupId, id);
         if (count <= limit) return;
         YUL_LOG(6) << managerName << "::getOldPicturesIfAtLimit: will delete " << count - limit
                    << " old pics groupId=" << groupId << " maxPicturesLimit=" << limit
@@ -168,8 +169,10 @@ bool DatabaseManager::getChatPictureRecords(Records& records, std::uint32_t grou
                                             const PictureFilter& filter) {
   return succeeds(Failure(2, "::getChatPictureRecords: "), [&] {
     Records links;
-    if (!getTableId(groupId, tables::pictureConversations)) return;
-    getRecords(groupId, tables::pictureConversations, links);
+    if (!prv_tableId(groupId, tables::pictureConversations)) return;
+    if (!getRecords(groupId, tables::pictureConversations, links)) {
+      throw utils::data_error("Can't read the pictures' conversations");
+    }
     for (auto& link : links) {
       const auto time = timeOf(link.key);
       if (link.text() && *link.text() == conversation && (!filter.from || time >= *filter.from) &&

@@ -131,6 +131,7 @@ class SharedDatabase : public AccessInterface {
 
   // All these throw yul::db::db_error.
   std::uint32_t prv_tableId(std::uint32_t groupId, Table table);  // 0: there is none
+  std::uint32_t prv_tableSize(std::uint32_t groupId, Table table);
   std::uint32_t prv_expectTableId(std::uint32_t groupId, Table table);
   std::optional<Record> prv_getRecord(std::uint32_t groupId, Table table, const std::string& key);
   std::optional<Record> prv_getLatestRecord(std::uint32_t groupId, Table table);

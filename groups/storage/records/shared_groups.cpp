@@ -51,9 +51,8 @@ bool SharedDatabase::readGroupIds(std::vector<std::uint32_t>& ids) {
 bool SharedDatabase::readGroups(std::vector<data::Group>& groups) {
   groups.clear();
   return succeeds(Failure(2, "::readGroups: failed: "), [&] {
-    for (Query rows(db_, selectGroups); rows.next();) {
-      groups.push_back(database::readGroup(rows, *this));
-    }
+    Query rows(db_, selectGroups);
+    forEachRow(rows, Failure(2, "::readGroups: failed: "), [&] { groups.push_back(database::readGroup(rows, *this)); });
     YUL_LOG(6) << logName << "::readGroups: Found " << groups.size() << " Groups";
   });
 }

@@ -35,15 +35,9 @@ std::uint32_t fixedTableId(std::string_view name) {
 const SqlText selectRecords = Sql("select ") + Record::columns +
                               " from KGXRecords where GroupId = @groupId and TableId = @tableId";
 
-// Adds the records of all rows that hold one.
 void readRecords(Query& rows, SharedDatabase::Records& records) {
-  while (rows.next()) {
-    try {
-      records.push_back(Record::read(rows));
-    } catch (const yul::db::db_error& e) {
-      YUL_LOG(3) << logName << "::getRecords: detected corrupted record: " << e.what();
-    }
-  }
+  forEachRow(rows, Failure(3, "::getRecords: detected corrupted record: "),
+             [&] { records.push_back(Record::read(rows)); });
 }
 
 }  // namespace
@@ -181,15 +175,16 @@ bool SharedDatabase::findTablesLike(std::uint32_t groupId, const std::string& pr
 }
 
 std::uint32_t SharedDatabase::getTableSize(std::uint32_t groupId, Table table) {
-  return orElse(0u, Failure(2, "::getTableSize: Error: "), [&] {
-    const std::uint32_t id = prv_tableId(groupId, table);
-    YUL_LOG(7) << logName << "::getTableSize: gid=" << groupId << " tid=" << id;
-    return Query(db_,
-                 "select count(*) from KGXRecords where GroupId = @groupId and TableId = @tableId")
-        .bind("@groupId", groupId)
-        .bind("@tableId", id)
-        .value<std::uint32_t>();
-  });
+  return orElse(0u, Failure(2, "::getTableSize: Error: "), [&] { return prv_tableSize(groupId, table); });
+}
+
+std::uint32_t SharedDatabase::prv_tableSize(std::uint32_t groupId, Table table) {
+  const std::uint32_t id = prv_tableId(groupId, table);
+  YUL_LOG(7) << logName << "::getTableSize: gid=" << groupId << " tid=" << id;
+  return Query(db_, "select count(*) from KGXRecords where GroupId = @groupId and TableId = @tableId")
+      .bind("@groupId", groupId)
+      .bind("@tableId", id)
+      .value<std::uint32_t>();
 }
 
 bool SharedDatabase::deleteGroupTable(std::uint32_t groupId, Table table) {
@@ -269,7 +264,7 @@ bool SharedDatabase::getRecords(std::uint32_t groupId, Table table,
                                 const std::vector<std::string>& keys, Records& records) {
   return succeeds(Failure(6, "::getRecords(keys): cannot find records with "), [&] {
     const std::uint32_t id = prv_tableId(groupId, table);
-    for (const auto& key : keys) {
+    for (const auto& key : distinct(keys)) {
       Query row(db_, selectRecords + " and Key = @key");
       readRecords(row.bind("@groupId", groupId).bind("@tableId", id).bind("@key", key), records);
     }
