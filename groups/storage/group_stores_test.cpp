@@ -178,8 +178,9 @@ TEST_F(GroupStores, KeepsWhatIsTheDevicesOwn) {
 
 TEST_F(GroupStores, HandsOutAStoredMessageTwice) {
   db->addIncomingMessage({Pin("b"), kgx::utils::DataBuffer(std::string("\0m", 2)), 77});
-  db.run("insert into IncomingKGXDMessages (Id, RemotePin, RetryCount, Value)"
-         " values (1, '0000000b', -70000, '')");  // can't be read, and holds no other up
+  db.run(
+      "insert into IncomingKGXDMessages (Id, RemotePin, RetryCount, Value)"
+      " values (1, '0000000b', -70000, '')");  // can't be read, and holds no other up
   for (const unsigned handouts : {0u, 1u}) {
     std::vector<kgx::msg::MessageContext> messages;
     EXPECT_TRUE(db->getAllIncomingMessages(messages));
@@ -196,8 +197,10 @@ TEST_F(GroupStores, HandsOutAStoredMessageTwice) {
 TEST_F(GroupStores, KeepsAnIconInItsFolder) {
   const auto id = db.addGroup("g");
   db->createTable(id, kgx::tables::settings);
-  db->createRecord(id, kgx::tables::settings, Record(kgx::keys::customGroupIconPath, "../../kgxgroups.db"));
-  EXPECT_THAT(db->getCustomGroupIconPath(id), testing::EndsWith("/" + std::to_string(id) + "/kgxgroups.db"));
+  db->createRecord(id, kgx::tables::settings,
+                   Record(kgx::keys::customGroupIconPath, "../../kgxgroups.db"));
+  EXPECT_THAT(db->getCustomGroupIconPath(id),
+              testing::EndsWith("/" + std::to_string(id) + "/kgxgroups.db"));
 }
 
 TEST(GroupFiles, AreDeletedWhateverIsLogged) {

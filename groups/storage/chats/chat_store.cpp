@@ -208,10 +208,10 @@ void ChatStore::getOldChatRecords(OldChats& chats, const OldTables& tables,
         .bind("@order", tables.order);
     if (key) rows.bind("@key", *key);
     forEachRow(rows, Failure(2, "::getOldChatRecords: "), [&] {
-        Record record = Record::read(rows);
-        std::optional<std::uint64_t> orderId;
-        rows >> orderId;
-        chats.emplace_back(std::move(record), orderId.value_or(0));
+      Record record = Record::read(rows);
+      std::optional<std::uint64_t> orderId;
+      rows >> orderId;
+      chats.emplace_back(std::move(record), orderId.value_or(0));
     });
   });
 }

@@ -109,7 +109,8 @@ void ConversationStore::readConversations(std::vector<ConversationData>& convers
     if (labels.empty()) {
       Query rows(db_, selectConversations + (groupId ? Sql(" where GroupId = @groupId") : Sql("")));
       if (groupId) rows.bind("@groupId", *groupId);
-      forEachRow(rows, Failure(3, "::loadConversations: "), [&] { conversations.push_back(readConversation(rows)); });
+      forEachRow(rows, Failure(3, "::loadConversations: "),
+                 [&] { conversations.push_back(readConversation(rows)); });
     }
     for (const auto& label : distinct(labels)) {
       Query row(db_, selectConversations + " where Label = @label");

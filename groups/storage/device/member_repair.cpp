@@ -70,7 +70,10 @@ void MemberRepair::prv_add(DatabaseManager& db) const try {
 }
 
 void MemberRepair::prv_update(DatabaseManager& db) const try {
-  yul::db::Update(db, "MemberRepair").put("MemberRepairData", prv_emit()).where("GroupId", groupId_).run();
+  yul::db::Update(db, "MemberRepair")
+      .put("MemberRepairData", prv_emit())
+      .where("GroupId", groupId_)
+      .run();
 } catch (const db_error& e) {
   YUL_LOG(2) << logName << "::prv_update: " << e.what();
 }

@@ -83,7 +83,8 @@ bool RestoreStore::listRestorableGroups(std::vector<GroupRestore>& restores) {
   return succeeds(Failure(2, "::listRestorableGroups: "), [&] {
     Query rows(db_, selectRestores + " where RestoreState != @successful");
     rows.bind("@successful", State::RecoverySuccessful);
-    forEachRow(rows, Failure(2, ": Skipping a restore: "), [&] { restores.push_back(readRestore(rows)); });
+    forEachRow(rows, Failure(2, ": Skipping a restore: "),
+               [&] { restores.push_back(readRestore(rows)); });
   });
 }
 

@@ -130,7 +130,8 @@ void UnsentMessageStore::getUnsentMessages(const std::string& type, Messages& me
                         " and (@groupServerId is null or GroupServerId = @groupServerId)"
                         " order by UnsentMessagesRowId");
     rows.bind("@type", type).bind("@subtype", subtype).bind("@groupServerId", groupServerId);
-    forEachRow(rows, Failure(2, "::getUnsentMessages: "), [&] { messages.push_back(readMessage(rows)); });
+    forEachRow(rows, Failure(2, "::getUnsentMessages: "),
+               [&] { messages.push_back(readMessage(rows)); });
   });
 }
 

@@ -52,7 +52,8 @@ bool SharedDatabase::readGroups(std::vector<data::Group>& groups) {
   groups.clear();
   return succeeds(Failure(2, "::readGroups: failed: "), [&] {
     Query rows(db_, selectGroups);
-    forEachRow(rows, Failure(2, "::readGroups: failed: "), [&] { groups.push_back(database::readGroup(rows, *this)); });
+    forEachRow(rows, Failure(2, "::readGroups: failed: "),
+               [&] { groups.push_back(database::readGroup(rows, *this)); });
     YUL_LOG(6) << logName << "::readGroups: Found " << groups.size() << " Groups";
   });
 }

@@ -175,13 +175,15 @@ bool SharedDatabase::findTablesLike(std::uint32_t groupId, const std::string& pr
 }
 
 std::uint32_t SharedDatabase::getTableSize(std::uint32_t groupId, Table table) {
-  return orElse(0u, Failure(2, "::getTableSize: Error: "), [&] { return prv_tableSize(groupId, table); });
+  return orElse(0u, Failure(2, "::getTableSize: Error: "),
+                [&] { return prv_tableSize(groupId, table); });
 }
 
 std::uint32_t SharedDatabase::prv_tableSize(std::uint32_t groupId, Table table) {
   const std::uint32_t id = prv_tableId(groupId, table);
   YUL_LOG(7) << logName << "::getTableSize: gid=" << groupId << " tid=" << id;
-  return Query(db_, "select count(*) from KGXRecords where GroupId = @groupId and TableId = @tableId")
+  return Query(db_,
+               "select count(*) from KGXRecords where GroupId = @groupId and TableId = @tableId")
       .bind("@groupId", groupId)
       .bind("@tableId", id)
       .value<std::uint32_t>();
