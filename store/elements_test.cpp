@@ -120,7 +120,7 @@ TEST(Elements, HaveAllTheirMembers) {
       {"pendingContact", only(Invitation::loadAll),
        R"({"id":"11","userUri":"kmxpim://user/id/1","status":"New","read":true,"greeting":"hi",
            "securityQuestion":"why?","timestamp":"96","incoming":true,"inviteMethod":"Nfc"})"},
-      {"status", named(std::type_identity<Status>(), R"({"id":2})"),
+      {"status", named(std::type_identity<Status>(), R"({"id":"2"})"),
        R"({"id":2,"status":"Busy","showBusy":true,"canDelete":false})"},
       {"tpa", only(App::loadAll),
        R"({"uri":"kmxpim://app/pcid/4","appName":"App","appAuthor":"Vendor","appIcon":"icon",
