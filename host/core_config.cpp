@@ -6,6 +6,7 @@
 #include "runtime/log/log.h"
 #include "runtime/log/sinks.h"
 #include "runtime/main/main.h"
+#include "security/shared_values.h"
 
 namespace kmx::marlow {
 namespace {
@@ -172,6 +173,7 @@ void declareCoreOptions(yul::main::Main& main, const Path& dataBase, const Path&
   option("typing.expiryTime", 30u);
 
   option("invitation.autoAcceptTokenExpiry", 86400u);
+  option("invitation.defaultPassword", yul::crypto::shared::invitationPassphrase);
 
   option("upgrade.urlPrefix", "https://upgrade.invalid/appinfo/ver/");
   option("upgrade.minCheckInterval", 86400u);

@@ -17,6 +17,10 @@ inline constexpr std::string_view passphraseLabel = "kmx-passphrase-v1";
 inline constexpr std::string_view exchangeLabel = "kmx-key-exchange-cipher-v1";
 inline constexpr std::string_view proofLabel = "kmx-pok";
 
+// Stands for the security answer of an invitation without a question: the default of the setting
+// invitation.defaultPassword.
+inline constexpr char invitationPassphrase[] = "kmxwelcome";
+
 // How the policy service names protected chats, and what ends the names of their attributes.
 inline constexpr std::string_view protectedService = "protected.policy.invalid";
 inline constexpr std::string_view preferredService = "preferred.protected.policy.invalid";

@@ -151,7 +151,8 @@ core::ClientStatusManager::Options ComponentOptions::clientStatus() const {
 }
 
 core::InvitationManager::Options ComponentOptions::invitations() const {
-  return {.autoAcceptTokenExpiry = prv_duration<seconds>("invitation.autoAcceptTokenExpiry")};
+  return {.autoAcceptTokenExpiry = prv_duration<seconds>("invitation.autoAcceptTokenExpiry"),
+.defaultPassphrase = prv_text("invitation.defaultPassword")};
 }
 
 core::ConversationManager::Options ComponentOptions::conversations() const {

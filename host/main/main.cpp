@@ -122,6 +122,7 @@ Main::Main(yul::io::AsyncLoop& loop, const ComponentOptions& options, Service& s
                     .emitter = emitter_,
                     .notifier = notifier,
                     .ui = ui_,
+                    .sender = sender_,
                     .hvxMessenger = hvxMessenger_,
                     .users = users_,
                     .cmime = cmime_},

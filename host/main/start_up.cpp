@@ -41,7 +41,7 @@ void Main::prv_startUp(Service& service) {
     return channels_.chats->isChatEnabled(channelId, conversationId, element);
   });
   yul::whenBuilt([this] { conversations_.resending->resendPendingMessages(); });
-  yul::whenBuilt([this] { invitations_.resendPendingInvitations(); });
+  invitations_.resendPendingInvitations();
 
   const auto& profile = store_.profile;
   if (profile.setupState() == data::SyncState::Success) {
@@ -105,7 +105,7 @@ Transport::Consumers Main::prv_consumers() {
            .report = [this](const DeliveryInfo& info) { hvxMessenger_.onYulImDeliveryInfo(info); }},
       .cmime = {.receive = [this](const MessageIn& message) { return cmime_.receive(message); },
                 .report =
-                    [this](const DeliveryInfo& info) { hvxMessenger_.onCmimeDeliveryInfo(info); }},
+                    [this](const DeliveryInfo& info) { invitations_.onDeliveryInfo(info); hvxMessenger_.onCmimeDeliveryInfo(info); }},
       .keyNego = {.receive =
                       [this](const MessageIn& message) {
                         hvxMessenger_.keyNegotiation->receive(message);

@@ -19,6 +19,10 @@ class Transport;
 
 namespace kmx::invitation {
 
+// How old clients say InvitationData::Type::IncorrectAnswer.
+inline constexpr std::string_view incorrectAnswerText =
+    "Sorry, the password answer you entered was incorrect.";
+
 // An invitation as a message that old clients show as text.
 struct CmimeInvitation {
   yul::pin::Pin pin;  // the peer's
@@ -50,10 +54,19 @@ class CmimeMessenger {
 
   yul::hvx::DeliveryResult::type receive(const yul::hvx::MessageIn& message);
 
-  SendResult sendInvite(const invitation::CmimeInvitation& invitation);
+  struct Outcome {
+    SendResult result;
+    std::uint32_t id = 0;  // of the relay message, as reports name it
+  };
+  Outcome sendInvite(const invitation::CmimeInvitation& invitation);
   SendResult sendProxied(const yul::pin::Pin& to, std::string_view message) const;
 
  private:
+  void prv_receiveInvitation(const yul::hvx::MessageIn& message, const yul::pin::Pin& from,
+                             const std::string& text, const std::string& binary);
+  yul::hvx::MessageOut prv_messageTo(const yul::pin::Pin& to, std::string_view bytes) const;
+  SendResult prv_send(const yul::hvx::MessageOut& message) const;
+
   const Neighbours core_;
 };
 

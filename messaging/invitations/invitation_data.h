@@ -28,6 +28,8 @@ struct InvitationData {
 
   // Reads the payload at the front of the bytes; throws invalid_invitation.
   static InvitationData parse(std::string_view bytes);
+  // Absent keys and credentials are written as empty ones. Throws invalid_invitation for a value of
+  // more than 65535 bytes.
   std::string encode() const;
 
   Type::type type = Type::New;

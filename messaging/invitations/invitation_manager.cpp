@@ -1,53 +1,203 @@
 #include "messaging/invitations/invitation_manager.h"
 
-#include "runtime/unbuilt.h"
+#include <array>
+#include <span>
+
+#include "ports/device/notifier.h"
+#include "ports/ui/list_message.h"
+#include "ports/ui/list_types.h"
+#include "runtime/guarded.h"
+#include "runtime/io/async_loop.h"
+#include "store/profile/event_flags.h"
+#include "store/profile/profile.h"
+#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 
+using kmxds::ListMessage;
+using kmxds::list::pendingContact;
+using yul::db::db_error;
+using Flags = data::ProfileEventFlags;
+
 InvitationManager::InvitationManager(Neighbours neighbours, Options options)
-    : core_(std::move(neighbours)), options_(std::move(options)) {}
-
-void InvitationManager::inviteByPin(const data::Pin&, const Details&) {
-  yul::unbuilt("kmx::core::InvitationManager::inviteByPin");
+    : core_(std::move(neighbours)), options_(std::move(options)) {
+  Invitation::deleteCached(core_.db, std::nullopt);
+  std::vector<Invitation> mails;
+  Invitation::loadUsedEmailTokens(core_.db, mails);
+  for (const auto& mail : mails) prv_deleteWhenExpired(mail);
 }
 
-void InvitationManager::inviteByEcoId(const std::string&, const Details&) {
-  yul::unbuilt("kmx::core::InvitationManager::inviteByEcoId");
+// Messages.
+
+// With what the local user tells of himself.
+InvitationManager::Data InvitationManager::prv_payload(Data::Type::type type,
+                                                       const Invitation& invitation) const {
+  return {.type = type,
+          .cookie = std::uint32_t(invitation.cookie),
+          .displayName = core_.profile->displayName,
+          .publicKey = invitation.localPublicKey,
+          .registrationId = core_.profile->registrationId,
+          .clientVersion = core_.profile.clientVersion()};
 }
 
-void InvitationManager::inviteByEmail(const EmailAddress&, const std::string&, const Details&) {
-  yul::unbuilt("kmx::core::InvitationManager::inviteByEmail");
+// It only counts as sent once the relay has reported on it: what waits on this side, be it in the
+// transport's library, is lost with the process.
+void InvitationManager::prv_sendOverRelay(const data::Pin& to, const Invitation& invitation,
+                                          Data payload) {
+  const auto type = payload.type;
+  const auto greeting = type == Data::Type::New ? invitation.greeting : "";
+  const auto [result, messageId] = core_.cmime.sendInvite({to, greeting, std::move(payload)});
+  const bool isOnItsWay = result <= yul::hvx::RateLimiter::SendResult::Queued;
+  if (isOnItsWay && type != Data::Type::Delete) unreported_[messageId] = invitation.id;
 }
 
-InvitationManager::CachedInvitation InvitationManager::createCachedInvitation(
-    data::Invitation::Method::type, const std::optional<Security>&) {
-  yul::unbuilt("kmx::core::InvitationManager::createCachedInvitation");
+void InvitationManager::onDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
+  using Info = yul::hvx::DeliveryInfo;
+  const auto entry = unreported_.extract(info.id);
+  if (!entry || (info.status == Info::Status::Error && info.error == Info::Error::NotSent)) return;
+  // It may have been deleted meanwhile.
+  data::succeeds([&] { Invitation(core_.db, entry.mapped()).markSent(core_.db); });
+}
+
+bool InvitationManager::prv_sendEmail(const Invitation& invitation, const std::string& body,
+                                      Data payload) {
+  const auto type = payload.type;
+  if (core_.sendEmail({*invitation.accountId, *invitation.remoteEmail, invitation.subject, body,
+                       std::move(payload)})) {
+    return true;
+  }
+  YUL_LOG(3) << *this << ": No mail was sent with the " << type << " of " << invitation;
+  return false;
+}
+
+void InvitationManager::prv_reply(const Invitation& invitation, Data payload) {
+  if (invitation.remoteEmail && invitation.accountId) {
+    prv_sendEmail(invitation, {}, std::move(payload));
+  } else if (invitation.pin) {
+    prv_sendOverRelay(*invitation.pin, invitation, std::move(payload));
+  } else {
+    YUL_LOG(2) << *this << ": Unable to send " << payload.type
+               << " Invitation; the invitation has no email address or pin to which we can reply";
+  }
+}
+
+void InvitationManager::prv_sendResponse(const Invitation& invitation, Data::Type::type type) {
+  prv_reply(invitation, {.type = type, .cookie = std::uint32_t(invitation.cookie)});
+}
+
+void InvitationManager::rejectInvitation(const Invitation& invitation) {
+  prv_sendResponse(invitation, Data::Type::Reject);
+}
+
+void InvitationManager::withdrawInvitation(const Invitation& invitation) {
+  if (invitation.pin && invitation.direction == Invitation::Direction::Outbound &&
+      invitation.status == Status::Accepted) {
+    prv_sendResponse(invitation, Data::Type::Delete);
+  }
 }
 
 void InvitationManager::resendPendingInvitations() {
-  yul::unbuilt("kmx::core::InvitationManager::resendPendingInvitations");
+  std::vector<Invitation> invitations;
+  if (!Invitation::loadPendingResend(core_.db, invitations)) {
+    YUL_LOG(2) << *this << ": Unable to load invitations for resend";
+    return;
+  }
+  YUL_LOG(5) << *this << ": Resending " << invitations.size() << " pending Invitations";
+  for (const auto& invitation : invitations) {
+    if (invitation.direction == Invitation::Direction::Outbound) {
+      prv_sendOverRelay(*invitation.pin, invitation, prv_newPayload(invitation));
+    } else {
+      prv_sendAccept(invitation);
+    }
+  }
 }
 
-void InvitationManager::rejectInvitation(const data::Invitation&) {
-  yul::unbuilt("kmx::core::InvitationManager::rejectInvitation");
+// Records.
+
+bool InvitationManager::prv_setStatus(Invitation& invitation, Status::type status) {
+  bool isSet = false;
+  data::succeeds([&] { isSet = invitation.setStatus(core_.db, status); });
+  if (!isSet) {
+    YUL_LOG(2) << *this << ": Failed to update status of " << invitation << " to " << status;
+    return false;
+  }
+  std::string change;
+  {
+    yul::json::Object element(change);
+    invitation.changeToJson(element);
+  }
+  sendList(core_.ui, ListMessage::listChange, pendingContact, std::array{change});
+  clearHasNewInvite();  // it is read now
+  return true;
 }
 
-void InvitationManager::withdrawInvitation(const data::Invitation&) {
-  yul::unbuilt("kmx::core::InvitationManager::withdrawInvitation");
+void InvitationManager::prv_deleteInvitation(std::int64_t id) {
+  std::optional<data::UserUri> user;
+  if (Invitation::remove(core_.db, id, &user)) prv_publishRemoved(id, user);
 }
 
-void InvitationManager::sendPendingContacts(kmxds::ListMessage::type,
-                                            const std::vector<data::Invitation>&,
-                                            const kmxds::SendArgs&) {
-  yul::unbuilt("kmx::core::InvitationManager::sendPendingContacts");
+std::chrono::milliseconds InvitationManager::prv_tokenTimeLeft(const Invitation& mail) const {
+  return options_.autoAcceptTokenExpiry - std::chrono::seconds(data::now() - mail.timestamp);
 }
 
-void InvitationManager::publishRemoved(const std::vector<std::int64_t>&) {
-  yul::unbuilt("kmx::core::InvitationManager::publishRemoved");
+void InvitationManager::prv_deleteWhenExpired(const Invitation& mail) {
+  core_.loop.schedule(
+      [this, id = mail.id] { yul::guarded(*this, [&] { prv_deleteInvitation(id); }); },
+      "delete_email_invite", std::max(prv_tokenTimeLeft(mail), {}));
+}
+
+// The user interface.
+
+void InvitationManager::sendPendingContacts(ListMessage::type kind,
+                                            const std::vector<Invitation>& invitations,
+                                            const kmxds::SendArgs& args) {
+  sendList(core_.ui, kind, pendingContact, invitations, args);
+}
+
+void InvitationManager::prv_publishInvitation(Invitation& invitation, const ClientCookie& cookie) {
+  core_.users.emitUser(invitation.user);
+  sendList(core_.ui, ListMessage::listAdd, pendingContact, std::span(&invitation, 1),
+           {.cookie = cookie});
+}
+
+void InvitationManager::prv_publishNewInvitation(Invitation& invitation,
+                                                 const ClientCookie& cookie) {
+  if (core_.profile->isDisabled) return;
+  if (invitation.status != Status::Accepted) {
+    core_.notifier.addInvitation(invitation.id,
+                                 data::cleanDisplayName(invitation.displayName, *invitation.pin));
+  }
+  prv_publishInvitation(invitation, cookie);
+  try {
+    if (Flags::count(core_.db, Flags::Invite) && Flags::set(core_.db, Flags::Invite, true)) {
+      core_.ui.sendGlobalFlag("hasNewInvite", true);
+    }
+  } catch (const db_error& error) {
+    YUL_LOG(3) << *this << ": Failed to set hasNewInvite flag: " << error.what();
+  }
+}
+
+void InvitationManager::publishRemoved(const std::vector<std::int64_t>& ids) {
+  sendList(core_.ui, ListMessage::listRemove, pendingContact,
+           std::vector<kmxds::Emittable>(ids.begin(), ids.end()));
+  for (const auto id : ids) core_.notifier.removeInvitation(id);
+  clearHasNewInvite();
+}
+
+void InvitationManager::prv_publishRemoved(std::int64_t id,
+                                           const std::optional<data::UserUri>& user) {
+  publishRemoved({id});
+  if (!user) return;
+  sendList(core_.ui, ListMessage::listRemove, kmxds::list::user,
+           std::array{kmxds::Emittable("uri", *user)});
 }
 
 void InvitationManager::clearHasNewInvite() {
-  yul::unbuilt("kmx::core::InvitationManager::clearHasNewInvite");
+  if (Flags::clearIfNone(core_.db, Flags::Invite)) core_.ui.sendGlobalFlag("hasNewInvite", false);
+}
+
+std::ostream& operator<<(std::ostream& out, const InvitationManager&) {
+  return out << "kmx::core::InvitationManager";
 }
 
 }  // namespace kmx::core

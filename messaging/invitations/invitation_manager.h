@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -19,6 +20,12 @@ class AsyncLoop;
 }
 namespace yul::yul_im {
 struct InviteAcceptedDataBlob;
+}
+namespace kmx::data {
+struct Contact;
+}
+namespace kmx::hvx {
+class YulImSender;
 }
 namespace kmx::metrics {
 class Emitter;
@@ -45,6 +52,12 @@ class HvxMessenger;
 class UserManager;
 
 // How two users become contacts: one invites, by PIN, mail, barcode or NFC tag, the other accepts.
+//
+//   inviter  New: a public key, bound to the answer of his security question   inviting.cpp
+//   invitee  Accept: his key, a proof of the shared key, his credentials       accepting.cpp
+//   inviter  InviteAcceptedDataBlob: his credentials
+//
+// What comes in is sorted by receiving.cpp. Failures are logged, and none is thrown.
 class InvitationManager {
  public:
   struct Neighbours {
@@ -56,19 +69,22 @@ class InvitationManager {
     metrics::Emitter& emitter;
     system::Notifier& notifier;
     kmxds::MessageSender& ui;
+    hvx::YulImSender& sender;
     HvxMessenger& hvxMessenger;
     UserManager& users;
     CmimeMessenger& cmime;
 
-    // For platforms that have mail accounts, and a directory of identity accounts: the function is
-    // told an account's PINs. False: there will be no answer.
-    std::function<void(const invitation::EmailInvitation&)> sendEmail = [](const auto&) {};
+    // For platforms that have mail accounts. False: the mail wasn't taken.
+    std::function<bool(const invitation::EmailInvitation&)> sendEmail = [](const auto&) { return false; };
+    // For those that have a directory of identity accounts: the function is told an account's PINs.
+    // False: there will be no answer.
     using OnPins = std::function<void(const std::vector<data::Pin>& pins)>;
     std::function<bool(const std::string& ecoId, OnPins)> requestPinsForEcoId =
         [](const auto&, const auto&) { return false; };
   };
   struct Options {
     std::chrono::milliseconds autoAcceptTokenExpiry;  // of mails that admit the answer unasked
+    std::string defaultPassphrase;  // stands for the answer where no question is asked
   };
 
   // A question that only the right person can answer.
@@ -80,7 +96,7 @@ class InvitationManager {
   struct Details {
     std::string greeting = {};
     std::optional<Security> security = {};
-    std::int64_t categoryId = 0;
+    std::optional<std::int64_t> categoryId = {};
     std::optional<std::string> nickname = {};
     std::optional<std::string> displayName = {};
     std::optional<std::string> vanityPin = {};
@@ -95,6 +111,7 @@ class InvitationManager {
     std::string data;  // Base64, for a tag; empty when it couldn't be made
   };
 
+  // What was cached in the last run goes.
   InvitationManager(Neighbours neighbours, Options options);
   InvitationManager(const InvitationManager&) = delete;
   InvitationManager& operator=(const InvitationManager&) = delete;
@@ -106,7 +123,8 @@ class InvitationManager {
                      const Details& details);  // the greeting is the mail's text
   CachedInvitation createCachedInvitation(data::Invitation::Method::type method,
                                           const std::optional<Security>& security);
-  void resendPendingInvitations();  // of the last run
+  void resendPendingInvitations();  // those of the last run that the relay never took
+  void onDeliveryInfo(const yul::hvx::DeliveryInfo& info);  // on a CMIME message
 
   void rejectInvitation(const data::Invitation& invitation);
   void withdrawInvitation(const data::Invitation& invitation);  // only an accepted one of ours
@@ -134,9 +152,71 @@ class InvitationManager {
   void setBarcodeHash(std::string hash) { barcodeHash_ = std::move(hash); }  // of the one on screen
 
  private:
+  using Invitation = data::Invitation;
+  using Data = invitation::InvitationData;
+  using Method = Invitation::Method;
+  using Status = Invitation::Status;
+  using ClientCookie = std::optional<std::string>;  // of the request that an invitation came by
+  struct Peer;
+  struct TokenMatch;
+
+  // invitation_manager.cpp: messages, records, the user interface.
+  Data prv_payload(Data::Type::type type, const Invitation& invitation) const;
+  void prv_sendOverRelay(const data::Pin& to, const Invitation& invitation, Data payload);
+  bool prv_sendEmail(const Invitation& invitation, const std::string& body, Data payload);
+  void prv_reply(const Invitation& invitation, Data payload);
+  void prv_sendResponse(const Invitation& invitation, Data::Type::type type);
+  bool prv_setStatus(Invitation& invitation, Status::type status);
+  void prv_deleteInvitation(std::int64_t id);
+  std::chrono::milliseconds prv_tokenTimeLeft(const Invitation& mail) const;
+  void prv_deleteWhenExpired(const Invitation& mail);
+  void prv_publishInvitation(Invitation& invitation, const ClientCookie& cookie = {});
+  void prv_publishNewInvitation(Invitation& invitation, const ClientCookie& cookie);
+  void prv_publishRemoved(std::int64_t id, const std::optional<data::UserUri>& user);
+
+  // inviting.cpp
+  std::optional<Invitation> prv_create(Invitation::New fields,
+                                       const std::optional<Security>& security,
+                                       const std::string& failure);
+  Data prv_newPayload(const Invitation& invitation) const;
+  void prv_onPinsForEcoId(const std::vector<data::Pin>& pins, const std::string& ecoId,
+                          std::int64_t placeholderId);
+  void prv_inviteEach(const std::vector<data::Pin>& pins, const Invitation& placeholder);
+  void prv_answerEmailInvitation(const data::Pin& pin, const std::string& token,
+                                 std::optional<std::int64_t> replacedId,
+                                 const std::string& displayName, const ClientCookie& cookie);
+
+  // accepting.cpp
+  bool prv_agreeOnKey(Invitation& invitation, const std::string& passphrase,
+                      std::optional<std::int64_t> categoryId);
+  void prv_sendAccept(const Invitation& invitation);
+  void prv_processAccept(Invitation& invitation, const data::Pin& from, const Data& accept);
+  void prv_confirmAcceptance(const Invitation& invitation, const data::Contact& contact);
+  std::optional<data::Contact> prv_addOrUpdateContact(const Invitation& invitation,
+                                                      const Peer& peer);
+  void prv_introduceTo(const data::Contact& contact) const;
+
+  // receiving.cpp
+  void prv_receivePlainText(const data::Pin& from, const std::string& text);
+  std::optional<Invitation> prv_findAnswered(const data::Pin& from, const Data& answer);
+  void prv_receiveAnswer(const data::Pin& from, const Data& answer);
+  void prv_receiveNew(const data::Pin& from, std::string greeting, const Data& payload);
+  std::optional<TokenMatch> prv_matchToken(const data::Pin& from, const Data& payload);
+  void prv_spendToken(TokenMatch& match, const data::Pin& from);
+  void prv_takeInviteData(const data::Pin& from, Data payload, Method::type method, bool autoAccept,
+                          const ClientCookie& cookie);
+  bool prv_mayAutoAccept() const;
+  bool prv_isKnownContact(const data::Pin& from, const Data& payload) const;
+  bool prv_isBlocked(const data::Pin& from) const;
+  std::optional<Invitation> prv_recordInboundInvitation(Invitation::New fields, const Data& payload,
+                                                        const ClientCookie& cookie = {});
+
   const Neighbours core_;
   const Options options_;
   std::string barcodeHash_;
+  std::map<std::uint32_t, std::int64_t> unreported_;  // invitations, by their relay message
 };
+
+std::ostream& operator<<(std::ostream& out, const InvitationManager&);
 
 }  // namespace kmx::core

@@ -168,6 +168,30 @@ Contact Contact::addOrUpdate(MasterDb& db, const yul::yul_im::RecipientAddress& 
   throw yul::db::db_error("Failed to add or update contact");
 }
 
+namespace {
+
+// Who answers a tag or a mail may be known already, or not be the first to answer it: then the
+// invitation passes to his user.
+User userBehind(MasterDb& db, const Invitation& invitation, const Pin& pin,
+                std::optional<std::int64_t> regId) {
+  const auto invitedId = invitation.user.id;
+  try {
+    User user(db, {.regId = regId, .pin = pin}, invitation.user.pin.has_value());
+    if (user.id == invitedId) return user;
+    Update(db, "Invitations").put("UserId", user.id).where("InvitationId", invitation.id).run();
+    auto& others = user.collateral();
+    others.updatedInvitations.emplace_back(db, invitation.id);
+    if (const auto removed = User::removeIfUnreferenced(db, invitedId)) {
+      others.removedUsers.push_back(*removed);
+    }
+    return user;
+  } catch (const not_found&) {
+    return User(db, invitedId);
+  }
+}
+
+}  // namespace
+
 Contact Contact::addOrUpdate(MasterDb& db, const Invitation& invitation, const Pin& pin,
                              const std::string& displayName,
                              std::optional<std::uint32_t> clientVersion,
@@ -175,16 +199,19 @@ Contact Contact::addOrUpdate(MasterDb& db, const Invitation& invitation, const P
                              const std::string& encryptedEncryptionKey,
                              const std::string& registrationPassword) {
   yul::db::Transaction transaction(db.database(), true);
-  User user(db, invitation.user.id);
+  User user = userBehind(db, invitation, pin, regId);
   user.assignAddress(db, yul::yul_im::RecipientAddress(pin.text(), regId));
-  user.update(db, {.displayName = displayName, .clientVersion = clientVersion});
+  user.update(db, {.displayName = displayName.empty() ? std::nullopt : std::optional(displayName),
+                   .clientVersion = clientVersion});
+  auto categoryId = invitation.categoryId;
+  if (!categoryId && user.isContact()) categoryId = user.details.categoryId;
   if (invitation.vanityPin) user.setVanityPin(db, *invitation.vanityPin);
   Contact contact = prv_store(
       db, std::move(user),
       {.nickname = invitation.nickname.empty() ? std::nullopt : std::optional(invitation.nickname),
        .encryptedEncryptionKey = encryptedEncryptionKey,
        .registrationPassword = registrationPassword,
-       .categoryId = invitation.categoryId});
+       .categoryId = categoryId});
 
   // What the user told while he was being invited.
   Changes changes{ContactWithPin(contact.user)};

@@ -53,7 +53,12 @@ User findOrMakeUser(MasterDb& db, const Invitation::New& fields) {
   } else {
     identity.cookie = fields.cookie;
   }
-  return User(db, identity, true);
+  identity.displayName = fields.displayName;
+  User user(db, identity, true);
+  if (user.id == 0) throw yul::db::db_error("Not allowed to invite the local user");
+  // The interface knows who is behind an invitation only from his user.
+  if (!user.isContact() && !fields.displayName.empty()) user.update(db, identity);
+  return user;
 }
 
 }  // namespace
@@ -104,7 +109,8 @@ Invitation::Invitation(const ListRequest& request, const JsonReader& element)
                               "No Invitation found with id=" + std::to_string(idMember(element)))) {
 }
 
-std::int64_t Invitation::prv_insert(MasterDb& db, const New& fields, Direction::type direction) {
+Invitation Invitation::prv_insert(MasterDb& db, const New& fields, Direction::type direction) {
+  User user = findOrMakeUser(db, fields);
   const bool outbound = direction == Direction::Outbound;
   const auto status = fields.cached                 ? Status::Cached
                       : outbound || fields.accepted ? Status::Accepted
@@ -118,7 +124,7 @@ std::int64_t Invitation::prv_insert(MasterDb& db, const New& fields, Direction::
         " @ecoId, @cookie, @direction, @status, @method, @isRead, @subject, @greeting, @timestamp,"
         " @nickname, @displayName, @question, @regId, @clientVersion, @localPublic, @localPrivate,"
         " @remotePublic, @categoryId, @token, @vanityPin)")
-      .bind("@userId", findOrMakeUser(db, fields).id)
+      .bind("@userId", user.id)
       .bind("@pin", fields.pin)
       .bind("@remoteEmail", fields.remoteEmail)
       .bind("@accountId", fields.accountId)
@@ -144,12 +150,14 @@ std::int64_t Invitation::prv_insert(MasterDb& db, const New& fields, Direction::
       .bind("@token", Bytes{fields.token})
       .bind("@vanityPin", fields.vanityPin)
       .run();
-  return db.database().lastInsertRowid();
+  Invitation invitation(db, db.database().lastInsertRowid());
+  invitation.user = std::move(user);  // knows whether it is new
+  return invitation;
 }
 
 Invitation Invitation::createInbound(MasterDb& db, const New& fields) {
   yul::db::Transaction transaction(db.database(), true);
-  Invitation invitation(db, prv_insert(db, fields, Direction::Inbound));
+  auto invitation = prv_insert(db, fields, Direction::Inbound);
   transaction.commit();
   return invitation;
 }
@@ -157,7 +165,7 @@ Invitation Invitation::createInbound(MasterDb& db, const New& fields) {
 Invitation Invitation::createOutbound(MasterDb& db, const New& fields) {
   const bool isSupported = fields.cached
                                ? fields.method == Method::Nfc || fields.method == Method::Email
-                           : fields.method == Method::Email ? fields.remoteEmail.has_value()
+                           : fields.method == Method::Email ? fields.remoteEmail || fields.pin
                                                             : fields.pin || fields.ecoId;
   if (!isSupported || nameOf(fields.method).empty()) {
     std::ostringstream text;
@@ -175,13 +183,10 @@ Invitation Invitation::createOutbound(MasterDb& db, const New& fields) {
     throw yul::db::db_error("Cookie value=" + std::to_string(fields.cookie) +
                             " is already in use; cannot create outbound invitation");
   }
-  if (!fields.cached && findOrMakeUser(db, fields).id == 0) {
-    throw yul::db::db_error("Not allowed to invite the local user");
-  }
   if (!fields.cached && contactCount(db, true) >= db.config().maxContacts) {
     throw yul::db::db_error("Max pending contacts exceeded. Invitation cannot be created");
   }
-  Invitation invitation(db, prv_insert(db, fields, Direction::Outbound));
+  auto invitation = prv_insert(db, fields, Direction::Outbound);
   transaction.commit();
   return invitation;
 }
@@ -212,6 +217,7 @@ Invitation Invitation::loadOutboundEmailByToken(MasterDb& db, const std::string&
   Query row(db, baseSelect +
                     " where I.AutoAcceptToken = @token and I.InviteMethod = @email"
                     " and I.Direction = @outbound and I.Status != @cached"
+                    " and I.Pin is null"  // else it is the answer to somebody else's mail
                     " order by I.InvitationId limit 1");
   row.bind("@token", Bytes{token})
       .bind("@email", Method::Email)
@@ -308,7 +314,8 @@ bool Invitation::recordKeys(MasterDb& db, const std::string& newPublicKey,
   return succeeds(className, ": Error recording encryption key within invitation: ", [&] {
     if (Query(db,
               "update Invitations set LocalPublicKey = @public, EncryptionKey = @encryption,"
-              " Confirm = @confirm, CategoryId = @categoryId where InvitationId = @id")
+              " Confirm = @confirm, CategoryId = @categoryId, MsgState = 0"
+" where InvitationId = @id")
             .bind("@public", Bytes{newPublicKey})
             .bind("@encryption", Bytes{newEncryptionKey})
             .bind("@confirm", Bytes{newConfirm})
@@ -321,6 +328,7 @@ bool Invitation::recordKeys(MasterDb& db, const std::string& newPublicKey,
     encryptionKey = newEncryptionKey;
     confirm = newConfirm;
     categoryId = newCategoryId;
+    isSent = false;
   });
 }
 
@@ -409,6 +417,7 @@ void Invitation::toJson(JsonWriter& element) const {
       .add("timestamp", timestamp)
       .add("incoming", direction == Direction::Inbound)
       .add("inviteMethod", nameOf(method));
+  if (remoteEmail) element.add("isMailSent", isSent);  // not every platform can send one
 }
 
 void Invitation::changeToJson(JsonWriter& element) const {

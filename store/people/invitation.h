@@ -66,6 +66,7 @@ struct Invitation {
   // Also marks the invitation read. False when there are too many contacts to accept it.
   bool setStatus(MasterDb& db, Status::type status);
   bool markSent(MasterDb& db);
+  // Of an acceptance, which has yet to be sent.
   bool recordKeys(MasterDb& db, const std::string& localPublicKey, const std::string& encryptionKey,
                   const std::string& confirm, std::optional<std::int64_t> categoryId);
   void markTokenAccepted(MasterDb& db);
@@ -126,7 +127,7 @@ struct Invitation {
   explicit Invitation(User&& user) : user(std::move(user)) {}
   static Invitation prv_loadById(MasterDb& db, std::int64_t id, const std::string& error);
   static Invitation prv_read(MasterDb& db, db::Query& row);
-  static std::int64_t prv_insert(MasterDb& db, const New& fields, Direction::type direction);
+  static Invitation prv_insert(MasterDb& db, const New& fields, Direction::type direction);
   static bool prv_loadAll(db::Query& rows, MasterDb& db, std::vector<Invitation>& invitations);
 };
 
