@@ -152,7 +152,7 @@ core::ClientStatusManager::Options ComponentOptions::clientStatus() const {
 
 core::InvitationManager::Options ComponentOptions::invitations() const {
   return {.autoAcceptTokenExpiry = prv_duration<seconds>("invitation.autoAcceptTokenExpiry"),
-.defaultPassphrase = prv_text("invitation.defaultPassword")};
+          .defaultPassphrase = prv_text("invitation.defaultPassword")};
 }
 
 core::ConversationManager::Options ComponentOptions::conversations() const {

@@ -105,7 +105,10 @@ Transport::Consumers Main::prv_consumers() {
            .report = [this](const DeliveryInfo& info) { hvxMessenger_.onYulImDeliveryInfo(info); }},
       .cmime = {.receive = [this](const MessageIn& message) { return cmime_.receive(message); },
                 .report =
-                    [this](const DeliveryInfo& info) { invitations_.onDeliveryInfo(info); hvxMessenger_.onCmimeDeliveryInfo(info); }},
+                    [this](const DeliveryInfo& info) {
+                      invitations_.onDeliveryInfo(info);
+                      hvxMessenger_.onCmimeDeliveryInfo(info);
+                    }},
       .keyNego = {.receive =
                       [this](const MessageIn& message) {
                         hvxMessenger_.keyNegotiation->receive(message);

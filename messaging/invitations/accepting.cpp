@@ -81,7 +81,8 @@ bool InvitationManager::prv_agreeOnKey(Invitation& invitation, const std::string
     const invitation::KeyPair own(core_.crypto, passphrase);
     failure = "; failed to generate shared secret: ";
     const invitation::SharedKey key(core_.crypto, invitation.remotePublicKey, own.privateKey);
-    if (invitation.recordKeys(core_.db, own.publicKey, key.encryptionKey, key.confirm, categoryId)) {
+    if (invitation.recordKeys(core_.db, own.publicKey, key.encryptionKey, key.confirm,
+                              categoryId)) {
       return true;
     }
     YUL_LOG(2) << *this << ": Unable to send accept " << invitation
@@ -119,7 +120,8 @@ void InvitationManager::receiveInviteAcceptedDataBlob(const EnvelopeIn&,
                                                       const InviteAcceptedDataBlob& message,
                                                       const Pin& from) {
   const auto refuse = [&](int level, const auto&... why) {
-    YUL_LOG(level) << *this << ": Unable to process InviteAcceptedDataBlob from contact pin=" << from
+    YUL_LOG(level) << *this
+                   << ": Unable to process InviteAcceptedDataBlob from contact pin=" << from
                    << printed(why...);
   };
   const auto cookie = parseCookie(message.cookie);
@@ -209,16 +211,15 @@ void InvitationManager::prv_confirmAcceptance(const Invitation& invitation,
                                               const Contact& contact) {
   const auto& profile = core_.profile;
   const auto to = contact.user.address();
-  core_.sender.send(
-      InviteAcceptedDataBlob(std::to_string(reversed(invitation.cookie)), profile.pin().text(),
-                             profile->registrationPassword, profile.pin().text(),
-                             profile->displayName,
-                             yul::yul_im::ClientVersion::type(profile.clientVersion()), nullptr),
-      to);
+  core_.sender.send(InviteAcceptedDataBlob(
+                        std::to_string(reversed(invitation.cookie)), profile.pin().text(),
+                        profile->registrationPassword, profile.pin().text(), profile->displayName,
+                        yul::yul_im::ClientVersion::type(profile.clientVersion()), nullptr),
+                    to);
   prv_introduceTo(contact);
   if (contact.user.clientVersion) return;
-  core_.sender.send(yul::yul_im::ContactVerification(true, "QS10 client version request", {}, {}, {},
-                                                     {}, {}, {}, {}, nullptr),
+  core_.sender.send(yul::yul_im::ContactVerification(true, "QS10 client version request", {}, {},
+                                                     {}, {}, {}, {}, {}, nullptr),
                     to);
 }
 
@@ -229,7 +230,7 @@ std::optional<Contact> InvitationManager::prv_addOrUpdateContact(const Invitatio
   std::string encryptedKey;
   try {
     core_.crypto.encryptToBase64(core_.profile.contactEncryptionKey(), peer.encryptionKey,
-                                 encryptedKey, true);
+                                 encryptedKey, false);
   } catch (const crypto_error& error) {
     YUL_LOG(4) << *this << ": Unable to encrypt the encryption key: " << error.what()
                << "; will continue to update contact";

@@ -178,8 +178,7 @@ void InvitationManager::prv_publishNewInvitation(Invitation& invitation,
 }
 
 void InvitationManager::publishRemoved(const std::vector<std::int64_t>& ids) {
-  sendList(core_.ui, ListMessage::listRemove, pendingContact,
-           std::vector<kmxds::Emittable>(ids.begin(), ids.end()));
+  sendKeys(core_.ui, ListMessage::listRemove, pendingContact, "id", ids);
   for (const auto id : ids) core_.notifier.removeInvitation(id);
   clearHasNewInvite();
 }

@@ -75,7 +75,9 @@ class InvitationManager {
     CmimeMessenger& cmime;
 
     // For platforms that have mail accounts. False: the mail wasn't taken.
-    std::function<bool(const invitation::EmailInvitation&)> sendEmail = [](const auto&) { return false; };
+    std::function<bool(const invitation::EmailInvitation&)> sendEmail = [](const auto&) {
+      return false;
+    };
     // For those that have a directory of identity accounts: the function is told an account's PINs.
     // False: there will be no answer.
     using OnPins = std::function<void(const std::vector<data::Pin>& pins)>;

@@ -122,8 +122,9 @@ InvitationManager::CachedInvitation InvitationManager::createCachedInvitation(
 // The invitation that is shown meanwhile only holds the place of those to the account's PINs.
 void InvitationManager::inviteByEcoId(const std::string& ecoId, const Details& details) {
   if (data::Contact::existsWithEcoId(core_.db, ecoId)) {
-    YUL_LOG(4) << *this << ": Ignoring request to invite contact for QAID ecoId size="
-               << ecoId.size() << "; contact already exists";
+    YUL_LOG(4) << *this
+               << ": Ignoring request to invite contact for QAID ecoId size=" << ecoId.size()
+               << "; contact already exists";
     return;
   }
   auto fields = fieldsOf(details);
@@ -147,8 +148,9 @@ void InvitationManager::prv_onPinsForEcoId(const std::vector<Pin>& pins, const s
                                            std::int64_t placeholderId) try {
   const Invitation placeholder(core_.db, placeholderId);
   if (data::Contact::existsWithEcoId(core_.db, ecoId)) {
-    YUL_LOG(4) << *this << ": Aborting attempt to invite contact for QAID ecoId size="
-               << ecoId.size() << "; contact already exists";
+    YUL_LOG(4) << *this
+               << ": Aborting attempt to invite contact for QAID ecoId size=" << ecoId.size()
+               << "; contact already exists";
     return prv_deleteInvitation(placeholderId);
   }
   if (pins.empty()) {
@@ -165,8 +167,8 @@ void InvitationManager::prv_onPinsForEcoId(const std::vector<Pin>& pins, const s
   YUL_LOG(6) << *this << ": Ignoring response to request PINs for QAID ecoId=" << ecoId
              << "; invitation id=" << placeholderId << " has since been deleted";
 } catch (const db_error& error) {
-  YUL_LOG(2) << *this << ": Unable to handle response to request PINs for QAID ecoId size="
-             << ecoId.size()
+  YUL_LOG(2) << *this
+             << ": Unable to handle response to request PINs for QAID ecoId size=" << ecoId.size()
              << "; failed to create invitation records for each invitation to be sent: "
              << error.what();
 }

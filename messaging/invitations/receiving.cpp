@@ -71,7 +71,8 @@ void InvitationManager::prv_receivePlainText(const Pin& from, const std::string&
     return;
   }
   YUL_LOG(5) << *this << ": Received incorrect answer Invite from pin=" << from;
-  const auto failure = printed(*this, ": Unable to process incorrect answer Invite from pin=", from);
+  const auto failure =
+      printed(*this, ": Unable to process incorrect answer Invite from pin=", from);
   std::vector<Invitation> invitations;
   if (!Invitation::loadByPin(core_.db, from, Invitation::Direction::Inbound, invitations)) {
     YUL_LOG(2) << failure << "; failed to load all existing inbound invitations";
@@ -152,8 +153,7 @@ void InvitationManager::prv_receiveAnswer(const Pin& from, const Data& answer) {
 
 // New invitations over the relay.
 
-void InvitationManager::prv_receiveNew(const Pin& from, std::string greeting,
-                                       const Data& payload) {
+void InvitationManager::prv_receiveNew(const Pin& from, std::string greeting, const Data& payload) {
   if (!payload.publicKey) {
     YUL_LOG(4) << *this << ": Can't process " << payload.type << " Invite from pin=" << from
                << "; missing required field PublicKey";
@@ -214,8 +214,9 @@ void InvitationManager::prv_spendToken(TokenMatch& match, const Pin& from) {
                   "any similar Invites from being auto-accepted";
     prv_deleteInvitation(match.mail.id);
   } else if (!match.mail.isTokenAccepted) {
-    data::succeeds(printed(*this), ": Failed to mark AutoAcceptToken as used: ",
-                   [&] { match.mail.markTokenAccepted(core_.db); });
+    data::succeeds(printed(*this), ": Failed to mark AutoAcceptToken as used: ", [&] {
+      match.mail.markTokenAccepted(core_.db);
+    });
     prv_deleteWhenExpired(match.mail);
   }
 }

@@ -23,7 +23,8 @@ SharedKey::SharedKey(const yul::crypto::KpCrypto& crypto, std::string_view peers
 }
 
 std::string firstLine(const std::string& greeting) {
-  return greeting.substr(0, std::min(greeting.find_first_of("\r\n"), greeting.find("\u200B\u200B")));
+  return greeting.substr(0,
+                         std::min(greeting.find_first_of("\r\n"), greeting.find("\u200B\u200B")));
 }
 
 yul::string::base64::Variant base64For(data::Invitation::Method::type method) {

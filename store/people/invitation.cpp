@@ -315,7 +315,7 @@ bool Invitation::recordKeys(MasterDb& db, const std::string& newPublicKey,
     if (Query(db,
               "update Invitations set LocalPublicKey = @public, EncryptionKey = @encryption,"
               " Confirm = @confirm, CategoryId = @categoryId, MsgState = 0"
-" where InvitationId = @id")
+              " where InvitationId = @id")
             .bind("@public", Bytes{newPublicKey})
             .bind("@encryption", Bytes{newEncryptionKey})
             .bind("@confirm", Bytes{newConfirm})

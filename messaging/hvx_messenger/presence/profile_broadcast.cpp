@@ -47,4 +47,8 @@ void ProfileBroadcast::receiveServiceRequest(const EnvelopeIn&, const yul::yul_i
   yul::unbuilt("kmx::core::ProfileBroadcast::receiveServiceRequest");
 }
 
+ProfileBroadcast::Profile ProfileBroadcast::ownProfile() const {
+  yul::unbuilt("kmx::core::ProfileBroadcast::ownProfile");
+}
+
 }  // namespace kmx::core

@@ -44,6 +44,8 @@ class ProfileBroadcast : public yul::Concern<HvxMessenger> {
 
   using Concern::Concern;
 
+  Profile ownProfile() const;  // as it is now
+
   // To all contacts.
   void broadcastProfileUpdate(Source source) const;
   void broadcastCapabilities() const;

@@ -1,39 +1,150 @@
 #include "ui_service/ui_messenger/contacts/invitation_requests.h"
 
-#include "runtime/unbuilt.h"
+#include <span>
+
+#include "messaging/invitations/invitation_manager.h"
+#include "ports/ui/list_message.h"
+#include "ports/ui/list_types.h"
+#include "runtime/json/reader.h"
+#include "runtime/log/log.h"
+#include "runtime/text/printed.h"
 
 namespace kmx::core {
 
-void InvitationRequests::contactInvitation(const UiRequest&) {
-  yul::unbuilt("kmx::core::InvitationRequests::contactInvitation");
+using data::Invitation;
+using yul::db::db_error;
+using Method = Invitation::Method;
+
+namespace {
+
+std::optional<InvitationManager::Security> securityOf(const data::JsonReader& body) {
+  const auto question = body.getOptionalString("securityQuestion");
+  if (!question) return std::nullopt;
+  return InvitationManager::Security{*question, body.get("securityAnswer").asString()};
 }
 
-void InvitationRequests::contactEmailInvitation(const UiRequest&) {
-  yul::unbuilt("kmx::core::InvitationRequests::contactEmailInvitation");
+InvitationManager::Details detailsOf(const data::JsonReader& body, const char* greetingKey) {
+  return {.greeting = body.get(greetingKey).asString(),
+          .security = securityOf(body),
+          .categoryId = body.getOptionalInt64("categoryId"),
+          .nickname = body.getOptionalString("nickname")};
 }
 
-void InvitationRequests::contactInvitationAccept(const UiRequest&) {
-  yul::unbuilt("kmx::core::InvitationRequests::contactInvitationAccept");
+}  // namespace
+
+void InvitationRequests::contactInvitation(const UiRequest& request) {
+  const auto& body = request.body;
+  const auto pin = body.getOptional<data::Pin>("pin");
+  if (!pin && !body.find("ecoId")) {
+    YUL_LOG(3) << owner_
+               << ": Unable to process contactInvitation, pin or ecoId is required: " << body.size()
+               << " members";
+    return;
+  }
+  auto details = detailsOf(body, "greeting");
+  details.displayName = body.getOptionalString("displayName");
+  if (!pin) return core_.invitations.inviteByEcoId(body.get("ecoId").asString(), details);
+  details.vanityPin = body.getOptionalString("vanityPin");
+  core_.invitations.inviteByPin(*pin, details);
 }
 
-void InvitationRequests::barcodeScreenState(const UiRequest&) {
-  yul::unbuilt("kmx::core::InvitationRequests::barcodeScreenState");
+void InvitationRequests::contactEmailInvitation(const UiRequest& request) {
+  const auto& body = request.body;
+  core_.invitations.inviteByEmail({.remote = body.get("remoteAddress").asString(),
+                                   .accountId = std::int32_t(body.get("accountId").asUint32()),
+                                   .local = body.get("localAddress").asString()},
+                                  body.get("subject").asString(), detailsOf(body, "body"));
 }
 
-void InvitationRequests::inviteCreate(const UiRequest&) {
-  yul::unbuilt("kmx::core::InvitationRequests::inviteCreate");
+void InvitationRequests::contactInvitationAccept(const UiRequest& request) {
+  const auto id = data::idMember(request.body);
+  const auto answer = request.body.getOptionalString("securityAnswer");
+  const auto categoryId = request.body.getOptionalInt64("categoryId");
+  try {
+    Invitation invitation(core_.db, id);
+    if (invitation.direction != Invitation::Direction::Inbound) {
+      YUL_LOG(3) << owner_ << ": Can't accept " << invitation
+                 << "; invitation originated from this user";
+    } else if (!invitation.securityQuestion.empty() && !answer) {
+      YUL_LOG(3) << owner_ << ": Can't accept " << invitation
+                 << "; response is missing a security answer";
+    } else {
+      core_.invitations.acceptInvitation(invitation, answer, categoryId);
+    }
+  } catch (const db_error& error) {
+    YUL_LOG(2) << owner_ << ": Unable to accept invitation, id=" << id << ": " << error.what();
+  }
 }
 
-void InvitationRequests::inviteSent(const UiRequest&) {
-  yul::unbuilt("kmx::core::InvitationRequests::inviteSent");
+void InvitationRequests::barcodeScreenState(const UiRequest& request) {
+  const auto state = request.body.get("state").asString();
+  if (state == "Visible") core_.invitations.setBarcodeHash(request.body.get("hash").asString());
+  if (state == "Closed") core_.invitations.setBarcodeHash({});
 }
 
-void InvitationRequests::inviteCancelled(const UiRequest&) {
-  yul::unbuilt("kmx::core::InvitationRequests::inviteCancelled");
+void InvitationRequests::inviteCreate(const UiRequest& request) {
+  const auto method = request.body.get("type").as<Method::type>();
+  const auto [id, data] =
+      core_.invitations.createCachedInvitation(method, securityOf(request.body));
+  if (data.empty()) {
+    YUL_LOG(2) << owner_ << ": Failed to create invitation for " << method
+               << "; No response will be sent.";
+    return;
+  }
+  if (method == Method::Nfc) {
+    if (const auto previous = std::exchange(nfcInvitations_[request.source], id)) {
+      YUL_LOG(4) << owner_ << ": Client with id=" << request.source
+                 << " requested a new NFC  while one is outstanding; cleaning up previous "
+                    "invitation with id="
+                 << previous << " new invitation has id=" << id;
+      prv_removeCachedInvitation(previous);
+    }
+  }
+  std::string answer;
+  yul::json::Object(answer).addObject("inviteCreated").add("id", id).add("invite", data);
+  core_.ui.sendMessage(answer, "inviteCreated", request.source);
 }
 
-void InvitationRequests::inviteReceived(const UiRequest&) {
-  yul::unbuilt("kmx::core::InvitationRequests::inviteReceived");
+void InvitationRequests::inviteSent(const UiRequest& request) {
+  const auto id = prv_takeCached(request);
+  try {
+    Invitation invitation(core_.db, id);
+    if (!invitation.setStatus(core_.db, Invitation::Status::Accepted)) return;
+    invitation.markSent(core_.db);
+    sendList(core_.ui, kmxds::ListMessage::listAdd, kmxds::list::pendingContact,
+             std::span(&invitation, 1));
+  } catch (const db_error& error) {
+    YUL_LOG(2) << owner_ << ": Failed to load Invitation with id=" << id
+               << "; clients will not be notified of the pending contact: " << error.what();
+  }
+}
+
+void InvitationRequests::inviteCancelled(const UiRequest& request) {
+  prv_removeCachedInvitation(prv_takeCached(request));
+}
+
+void InvitationRequests::inviteReceived(const UiRequest& request) {
+  const auto& body = request.body;
+  const auto data = body.get("invite").asString();
+  const auto method = body.get("type").as<Method::type>();
+  const bool autoAccept = body.get("autoAccept").asBool();
+  if (method != Method::Email && method != Method::Nfc) {
+    throw yul::json::parser::exception(
+        yul::string::printed("InviteMethod ", method, " not supported"));
+  }
+  core_.invitations.processInviteData(data, method, autoAccept, body.getOptionalString("cookie"));
+}
+
+std::int64_t InvitationRequests::prv_takeCached(const UiRequest& request) {
+  const auto id = data::idMember(request.body);
+  const auto entry = nfcInvitations_.find(request.source);
+  if (entry != nfcInvitations_.end() && entry->second == id) nfcInvitations_.erase(entry);
+  return id;
+}
+
+void InvitationRequests::prv_removeCachedInvitation(std::int64_t id) {
+  if (Invitation::remove(core_.db, id)) return;
+  YUL_LOG(3) << owner_ << ": Failed to remove cached invitation with id=" << id;
 }
 
 }  // namespace kmx::core

@@ -28,6 +28,9 @@ class InvitationRequests : public yul::Concern<UiMessenger> {
   void inviteReceived(const UiRequest& request);      // invite, type, autoAccept, [cookie]
 
  private:
+  std::int64_t prv_takeCached(const UiRequest& request);  // the id that it names
+  void prv_removeCachedInvitation(std::int64_t id);
+
   std::map<std::string, std::int64_t> nfcInvitations_;  // made and not yet sent, by client
 };
 
