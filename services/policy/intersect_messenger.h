@@ -1,6 +1,6 @@
 #pragma once
 
-#include "messaging/protection/policy.h"
+#include <string>
 
 namespace ZTL {
 class ZTL;
@@ -37,9 +37,16 @@ class IntersectMessenger {
   IntersectMessenger& operator=(const IntersectMessenger&) = delete;
 
   void poke();  // asks for them, when that is due
+  // It is acknowledged unless something of it couldn't be applied: then it will come again.
   void handleNotification(const yul::json::parser::Object& document);
 
  private:
+  // These tell whether all was done that the server would otherwise have to ask for again.
+  bool prv_process(const yul::json::parser::Object& notification, const std::string& transactionId);
+  bool prv_processArchiving(const std::string& notification, const std::string& transactionId);
+  bool prv_processService(const yul::json::parser::Object& service,
+                          const std::string& transactionId);
+
   const Neighbours core_;
 };
 

@@ -5,8 +5,12 @@
 #include <functional>
 #include <string>
 
+#include "protocol/enumeration.h"
+#include "runtime/http/curl.h"
+
 namespace yul::http {
 class Multi;
+struct RequestOptions;
 }
 namespace kmx::data {
 class Profile;
@@ -46,10 +50,23 @@ class ZdrsClient {
   void ack(const std::string& transactionId, bool success, OnDone onDone);
 
  private:
+  struct RequestType {
+    YUL_IM_VALUES(std::int32_t, Location, PolicyPoke, PolicyAck);
+  };
+  using Send = std::function<void(yul::http::RequestOptions& options)>;
+
+  // Every request gets a token of its own. Without one, onDone is told and nothing is sent.
+  bool prv_withToken(const OnDone& onDone, Send send);
+  yul::http::RequestOptions prv_options(const std::string& token, const std::string& secret) const;
+  bool prv_send(RequestType::type type, const std::string& url,
+                const yul::http::RequestOptions& options, OnDone onDone);
+
   const data::Profile& profile_;
   yul::http::Multi& http_;
   marlow::QaidClient& tokens_;
   const Options options_;
+  const std::string baseUrl_;
+  const yul::http::Share cookies_;
   bool isPokeOutstanding_ = false;
 };
 

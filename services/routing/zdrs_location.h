@@ -29,6 +29,10 @@ struct ZdrsLocation {
   explicit ZdrsLocation(const yul::json::parser::Object& fix);
   bool operator==(const ZdrsLocation&) const = default;
 
+  // These log a value that can't be, and keep the old one.
+  void setVelocity(std::optional<double> value);
+  void setHeading(std::optional<double> value);
+
   double latitude;
   double longitude;
   double accuracy;         // metres

@@ -109,8 +109,7 @@ Invitation::Invitation(const ListRequest& request, const JsonReader& element)
                               "No Invitation found with id=" + std::to_string(idMember(element)))) {
 }
 
-Invitation Invitation::prv_insert(MasterDb& db, const New& fields, Direction::type direction) {
-  User user = findOrMakeUser(db, fields);
+Invitation Invitation::prv_insert(MasterDb& db, const New& fields, Direction::type direction, User user) {
   const bool outbound = direction == Direction::Outbound;
   const auto status = fields.cached                 ? Status::Cached
                       : outbound || fields.accepted ? Status::Accepted
@@ -157,7 +156,7 @@ Invitation Invitation::prv_insert(MasterDb& db, const New& fields, Direction::ty
 
 Invitation Invitation::createInbound(MasterDb& db, const New& fields) {
   yul::db::Transaction transaction(db.database(), true);
-  auto invitation = prv_insert(db, fields, Direction::Inbound);
+  auto invitation = prv_insert(db, fields, Direction::Inbound, findOrMakeUser(db, fields));
   transaction.commit();
   return invitation;
 }
@@ -183,10 +182,11 @@ Invitation Invitation::createOutbound(MasterDb& db, const New& fields) {
     throw yul::db::db_error("Cookie value=" + std::to_string(fields.cookie) +
                             " is already in use; cannot create outbound invitation");
   }
+  User user = findOrMakeUser(db, fields);
   if (!fields.cached && contactCount(db, true) >= db.config().maxContacts) {
     throw yul::db::db_error("Max pending contacts exceeded. Invitation cannot be created");
   }
-  auto invitation = prv_insert(db, fields, Direction::Outbound);
+  auto invitation = prv_insert(db, fields, Direction::Outbound, std::move(user));
   transaction.commit();
   return invitation;
 }
