@@ -53,8 +53,8 @@ std::uint32_t secondsOf(const Object& policies, const std::string& key) {
   const auto seconds = minutes * 60;
   constexpr auto most = std::numeric_limits<std::uint32_t>::max();
   if (seconds <= most) return seconds;
-  YUL_LOG(4) << name << ": Converting " << key << " minutes=" << minutes << " to seconds=" << seconds
-             << " exceeds max 32-bit int; capping to seconds=" << most;
+  YUL_LOG(4) << name << ": Converting " << key << " minutes=" << minutes
+             << " to seconds=" << seconds << " exceeds max 32-bit int; capping to seconds=" << most;
   return most;
 }
 

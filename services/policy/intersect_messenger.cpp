@@ -26,14 +26,15 @@ void IntersectMessenger::poke() {
   auto& flag = core_.dueRequests.policy;
   if (!flag.dirty()) return;
   YUL_LOG(6) << name << ": Sending poke to Davizuvuz";
-  core_.routing.poke("KMX", [due = data::ServerRequestsState::Flag::Copy(flag)](bool success) mutable {
-    if (!success) {
-      YUL_LOG(5) << name << ": Unable to poke Davizuvuz for policies";
-      return;
-    }
-    YUL_LOG(6) << name << ": Marking policy state as being requested";
-    data::succeeds(name, ": Can't update policy state: ", [&] { due.clear(); });
-  });
+  core_.routing.poke("KMX",
+                     [due = data::ServerRequestsState::Flag::Copy(flag)](bool success) mutable {
+                       if (!success) {
+                         YUL_LOG(5) << name << ": Unable to poke Davizuvuz for policies";
+                         return;
+                       }
+                       YUL_LOG(6) << name << ": Marking policy state as being requested";
+                       data::succeeds(name, ": Can't update policy state: ", [&] { due.clear(); });
+                     });
 }
 
 void IntersectMessenger::handleNotification(const Object& document) {

@@ -64,7 +64,8 @@ bool ZdrsClient::reportLocation(const ZdrsLocation& fix, OnDone onDone) {
   if (!onDone) onDone = [](bool) {};
   return prv_withToken(onDone, [this, fix, onDone](RequestOptions& options) {
     options.entity = bodyOf(fix);
-    const auto url = printed(baseUrl_, "device/", yul::pin::toUpper(profile_.pin().text()), "/attribute");
+    const auto url =
+        printed(baseUrl_, "device/", yul::pin::toUpper(profile_.pin().text()), "/attribute");
     if (prv_send(RequestType::Location, url, options, onDone)) return;
     YUL_LOG(2) << name << ": Failed to send location to ZDRS";
     onDone(false);
@@ -89,10 +90,11 @@ void ZdrsClient::poke(const std::string& serviceId, OnDone onDone) {
       YUL_LOG(5) << name << ": Can't send PUT " << url << " because a request is outstanding";
       return;
     }
-    isPokeOutstanding_ = prv_send(RequestType::PolicyPoke, url, options, [this, onDone](bool success) {
-      isPokeOutstanding_ = false;
-      onDone(success);
-    });
+    isPokeOutstanding_ =
+        prv_send(RequestType::PolicyPoke, url, options, [this, onDone](bool success) {
+          isPokeOutstanding_ = false;
+          onDone(success);
+        });
     if (!isPokeOutstanding_) YUL_LOG(2) << name << ": Can't send PUT " << url;
   });
 }

@@ -11,7 +11,7 @@
 namespace yul::http {
 class Multi;
 struct RequestOptions;
-}
+}  // namespace yul::http
 namespace kmx::data {
 class Profile;
 }

@@ -109,7 +109,8 @@ Invitation::Invitation(const ListRequest& request, const JsonReader& element)
                               "No Invitation found with id=" + std::to_string(idMember(element)))) {
 }
 
-Invitation Invitation::prv_insert(MasterDb& db, const New& fields, Direction::type direction, User user) {
+Invitation Invitation::prv_insert(MasterDb& db, const New& fields, Direction::type direction,
+                                  User user) {
   const bool outbound = direction == Direction::Outbound;
   const auto status = fields.cached                 ? Status::Cached
                       : outbound || fields.accepted ? Status::Accepted

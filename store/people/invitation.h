@@ -127,7 +127,8 @@ struct Invitation {
   explicit Invitation(User&& user) : user(std::move(user)) {}
   static Invitation prv_loadById(MasterDb& db, std::int64_t id, const std::string& error);
   static Invitation prv_read(MasterDb& db, db::Query& row);
-  static Invitation prv_insert(MasterDb& db, const New& fields, Direction::type direction, User user);
+  static Invitation prv_insert(MasterDb& db, const New& fields, Direction::type direction,
+                               User user);
   static bool prv_loadAll(db::Query& rows, MasterDb& db, std::vector<Invitation>& invitations);
 };
 
