@@ -8,6 +8,9 @@
 namespace kmx::data {
 class Profile;
 }
+namespace kmx::db {
+class MasterDb;
+}
 namespace kmx::kmxds {
 class MessageSender;
 }
@@ -43,6 +46,21 @@ class AgeManager {
                      kmx::data::BusProfileState::type state);
 
  private:
+  struct Error {
+    YUL_IM_VALUES(std::int32_t, GeneralFailure, AgeVerificationFailure);
+  };
+  using Validation = kmx::data::DateOfBirthValidationState;
+  struct States {
+    Validation::type validation;
+    kmx::data::ChannelsState::type channels;
+  };
+
+  void prv_accept(std::int64_t dateOfBirth);
+  void prv_refuse(std::uint32_t ageLimit);
+  States prv_statesOfProfile(States current) const;
+  void prv_sendValidationState(Validation::type state) const;
+  void prv_sendError(Error::type error, std::optional<std::uint32_t> ageLimit = {}) const;
+
   const Neighbours core_;
 };
 

@@ -1,60 +1,191 @@
 #include "channels/client/channels_client.h"
 
-#include "runtime/unbuilt.h"
+#include "channels/steps.h"
+#include "protocol/platform_code.h"
+#include "runtime/http/curl.h"
+#include "runtime/http/multi.h"
+#include "runtime/text/uri.h"
+#include "store/profile/profile.h"
 
 namespace kmx::channels {
+namespace {
+
+using yul::http::Method;
+using yul::string::uri::encode;
+
+// Between the scheme and the path.
+std::string_view hostOf(std::string_view url) {
+  for (const std::string_view scheme : {"http://", "https://"}) {
+    const auto end = url.find('/', scheme.size());
+    if (url.starts_with(scheme) && end != url.npos) {
+      return url.substr(scheme.size(), end - scheme.size());
+    }
+  }
+  throw std::invalid_argument("Unexpected URL format.");
+}
+
+}  // namespace
 
 ChannelsClient::ChannelsClient(Neighbours neighbours, Options options)
-    : core_(std::move(neighbours)), options_(std::move(options)) {}
-
-bool ChannelsClient::send(Request) { yul::unbuilt("kmx::channels::ChannelsClient::send"); }
-
-const std::string& ChannelsClient::urlPrefix() const {
-  yul::unbuilt("kmx::channels::ChannelsClient::urlPrefix", urlPrefix_);
+    : core_(std::move(neighbours)),
+      options_(std::move(options)),
+      urlPrefix_(options_.urlPrefix),
+      urlPrefixExpiry_(Clock::now() + options_.minUrlPrefixExpiryTime),
+      cookies_(yul::http::Share(core_.http.curl(), yul::http::Share::Cookies).handle()) {
+  refreshDeviceDescriptor();
 }
 
-void ChannelsClient::appendChannelPath(std::string&, const std::string&) const {
-  yul::unbuilt("kmx::channels::ChannelsClient::appendChannelPath");
+// Sending.
+
+bool ChannelsClient::send(Request request) { return prv_send(request, true); }
+
+bool ChannelsClient::get(std::string url, Completion completion) {
+  return send({Method::GET, std::move(url), {}, std::move(completion)});
 }
 
-void ChannelsClient::appendChannelStatsPath(std::string&, const std::string&) const {
-  yul::unbuilt("kmx::channels::ChannelsClient::appendChannelStatsPath");
+bool ChannelsClient::put(std::string url, std::string body, Completion completion) {
+  return send({Method::PUT, std::move(url), std::move(body), std::move(completion)});
 }
 
-void ChannelsClient::appendChannelOwnersPath(std::string&, bool) const {
-  yul::unbuilt("kmx::channels::ChannelsClient::appendChannelOwnersPath");
+bool ChannelsClient::post(std::string url, std::string body, Completion completion) {
+  return send({Method::POST, std::move(url), std::move(body), std::move(completion)});
 }
 
-void ChannelsClient::appendFeedsPath(std::string&, const std::string&,
-                                     const std::optional<std::string>&) const {
-  yul::unbuilt("kmx::channels::ChannelsClient::appendFeedsPath");
+bool ChannelsClient::prv_send(const Request& request, bool mayRetry) {
+  auto* const token = core_.token;
+  if (!token || !token->token()) {
+    YUL_LOG(5) << className << ": Can't send request when token or secret is not set. "
+               << "Will fetch a token and retry later for request " << request.url;
+    if (token) token->getToken();
+    return false;
+  }
+  yul::http::RequestOptions options;
+  options.method = request.method;
+  options.entity = request.body;
+  options.timeout = options_.responseTimeout.count();
+  options.maxResponseSize = options_.maxResponseSize;
+  options.limitResponseSize = true;
+  options.verifyTls = options_.verifyCertificate;
+  options.authentication = yul::http::Authentication::Digest;
+  options.user = options_.userName;
+  options.password = *token->secret();
+  options.unrestrictedAuth = true;
+  options.recordEffectiveUrl = true;
+  options.share = cookies_;
+  options.addHeader("X-QAID-Token", *token->token());
+  options.addHeader("X-KMXChannels-Client", deviceDescriptor_);
+  if (request.method == Method::POST || request.method == Method::PUT) {
+    options.addHeader("Content-Type", "application/json; charset=UTF-8");
+    options.addHeader("Expect", "");
+  }
+  options.postOn301 = options.postOn302 = request.method == Method::POST;
+  YUL_LOG(6) << "ChannelRequestOptions: Using token=" << *token;
+
+  const auto onResponse = [this, request, mayRetry, token, usedToken = token->token(),
+                           usedSecret = token->secret()](const Response& response) {
+    prv_trackUrlPrefix(request.url, response);
+    if (response.status != 401) {
+      YUL_LOG(6) << className << ": Trigger callback function for the request";
+    } else if (!token->token() || (token->token() == usedToken && token->secret() == usedSecret)) {
+      token->getToken({}, true);
+      YUL_LOG(2) << className << ": Authentication failed. Waiting for a new token";
+    } else if (mayRetry && prv_send(request, false)) {
+      return;
+    } else {
+      YUL_LOG(6) << className << ": Authentication failed. No more retry is allowed. Trigger the "
+                 << "completion function for request " << request.url;
+    }
+    if (request.completion) request.completion(response);
+  };
+  if (core_.http.sendRequest(onResponse, request.url, options)) return true;
+  YUL_LOG(2) << className << ": Can't send request " << request.url;
+  return false;
 }
 
-void ChannelsClient::appendPostCommentsPath(std::string&, const std::string&,
-                                            const std::string&) const {
-  yul::unbuilt("kmx::channels::ChannelsClient::appendPostCommentsPath");
+// The service moves us to another host with a redirect. We stay there for a while.
+
+void ChannelsClient::prv_trackUrlPrefix(const std::string& url, const Response& response) try {
+  const auto current = hostOf(urlPrefix_), requested = hostOf(url);
+  if (requested != current && requested != hostOf(options_.urlPrefix)) {
+    YUL_LOG(6) << className << ": The urlPrefix=" << urlPrefix_
+               << " is not a KMX Channels REST request";
+    return prv_resetUrlPrefix(false);
+  }
+  if (response.timedOut()) return prv_resetUrlPrefix(true);
+  const auto answering = hostOf(response.effectiveUrl);
+  if (answering == current || answering.empty()) return prv_resetUrlPrefix(false);
+  urlPrefix_.replace(current.data() - urlPrefix_.data(), current.size(), answering);
+  urlPrefixExpiry_ = Clock::now() + options_.minUrlPrefixExpiryTime;
+} catch (const std::invalid_argument& e) {
+  YUL_LOG(6) << className << ": Not able to update the urlPrefix with " << response.effectiveUrl
+             << ": " << e.what();
+  prv_resetUrlPrefix(false);
 }
 
-void ChannelsClient::requestCategories() {
-  yul::unbuilt("kmx::channels::ChannelsClient::requestCategories");
+void ChannelsClient::prv_resetUrlPrefix(bool force) {
+  if (urlPrefix_ == options_.urlPrefix) {
+    YUL_LOG(7) << className << ": The base urlPrefix and current urlPrefix: " << urlPrefix_
+               << " are the same";
+  } else if (!force && Clock::now() < urlPrefixExpiry_) {
+    YUL_LOG(6) << className << ": no urlPrefix refresh; not time yet";
+  } else {
+    urlPrefix_ = options_.urlPrefix;
+    urlPrefixExpiry_ = Clock::now() + options_.minUrlPrefixExpiryTime;
+  }
 }
 
-void ChannelsClient::requestChannelStats(
-    std::function<void(const std::string& entity, const std::string& channelId)>, const ChannelUri&,
-    std::int32_t) {
-  yul::unbuilt("kmx::channels::ChannelsClient::requestChannelStats");
+// Paths.
+
+std::string ChannelsClient::channelPath(const std::string& channelId) const {
+  return urlPrefix_ + "channels/" + encode(channelId);
 }
 
-void ChannelsClient::setLocale(const std::string&) {
-  yul::unbuilt("kmx::channels::ChannelsClient::setLocale");
+std::string ChannelsClient::channelDetailsPath(const std::string& channelId) const {
+  return channelPath(channelId) + "?includeStats=true";
 }
 
-void ChannelsClient::setOobeCountry(const std::string&) {
-  yul::unbuilt("kmx::channels::ChannelsClient::setOobeCountry");
+std::string ChannelsClient::channelOwnersPath(bool asserted) const {
+  return urlPrefix_ + "channelOwners" + (asserted ? "/asserted" : "");
+}
+
+std::string ChannelsClient::feedPath(const std::string& channelId,
+                                     const std::optional<std::string>& postId) const {
+  return channelPath(channelId) + "/feeds/" + (postId ? encode(*postId) + '/' : "");
+}
+
+std::string ChannelsClient::postCommentsPath(const std::string& channelId,
+                                             const std::string& postId,
+                                             const std::optional<std::string>& commentId) const {
+  return feedPath(channelId, postId) + "comments" + (commentId ? '/' + encode(*commentId) : "");
+}
+
+// Who is asking.
+
+std::string ChannelsClient::describeDevice() const {
+  const auto unlessEmpty = [](const char* label, const std::string& value) {
+    return value.empty() ? value : label + value;
+  };
+  const auto& profile = core_.profile;
+  return "device=" + profile.deviceName() + ", os=" + profile.osVersion() +
+         unlessEmpty(", country=", options_.country) + unlessEmpty(", carrier=", options_.carrier) +
+         ", pin=" + profile.pin().text() + ", app_version=" + data::printed(profile.appVersion()) +
+         unlessEmpty(", platform=", core::platformName(core::currentPlatform));
 }
 
 void ChannelsClient::refreshDeviceDescriptor() {
-  yul::unbuilt("kmx::channels::ChannelsClient::refreshDeviceDescriptor");
+  deviceDescriptor_ = describeDevice() + ", countryISO=" + options_.oobeCountry + ", app_name=KMX";
+}
+
+bool ChannelsClient::setOobeCountry(const std::string& country) {
+  YUL_LOG(6) << className << ": Current OOBE Country = " << options_.oobeCountry
+             << " : Updated OOBE Country = " << country;
+  if (country.empty() || country == options_.oobeCountry) {
+    YUL_LOG(6) << className << ": OOBE Country code is unchanged or empty. Do nothing";
+    return false;
+  }
+  options_.oobeCountry = country;
+  refreshDeviceDescriptor();
+  return true;
 }
 
 }  // namespace kmx::channels

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "channels/store/stats.h"
 #include "protocol/uri.h"
 #include "runtime/http/request_options.h"
 #include "services/identity/token_manager.h"
@@ -14,7 +15,6 @@
 namespace yul::http {
 class Multi;
 struct Response;
-class Share;
 }  // namespace yul::http
 namespace kmx::data {
 class Profile;
@@ -31,6 +31,8 @@ namespace kmx::channels {
 // The client of the channels service. Paths begin with its URL prefix, which the service may move.
 class ChannelsClient {
  public:
+  static constexpr char className[] = "kmx::channels::ChannelsClient";
+
   struct Neighbours {
     db::MasterDb& db;
     kmx::data::Profile& profile;
@@ -49,11 +51,12 @@ class ChannelsClient {
     std::string userName = "Device-Marlow";
     std::chrono::milliseconds minUrlPrefixExpiryTime;
   };
+  using Completion = std::function<void(const yul::http::Response&)>;
   struct Request {
-    std::string url;
     yul::http::Method::type method;
+    std::string url;
     std::string body = {};  // JSON
-    std::function<void(yul::http::Response&)> onResponse;
+    Completion completion;
   };
   using ChannelUri = protocol::ChannelExternalUri;
 
@@ -61,34 +64,54 @@ class ChannelsClient {
   ChannelsClient(const ChannelsClient&) = delete;
   ChannelsClient& operator=(const ChannelsClient&) = delete;
 
-  // False: there is no token yet, or no network; the function won't be called.
+  // True: the completion will be called, once. False: there is no token yet, or no network, and the
+  // request is forgotten.
   bool send(Request request);
+  bool get(std::string url, Completion completion);
+  bool put(std::string url, std::string body, Completion completion);
+  bool post(std::string url, std::string body, Completion completion);
 
-  const std::string& urlPrefix() const;  // ends in "/"
-  void appendChannelPath(std::string& url, const std::string& channelId) const;
-  void appendChannelStatsPath(std::string& url, const std::string& channelId) const;
-  void appendChannelOwnersPath(std::string& url, bool asserted = true) const;
-  void appendFeedsPath(std::string& url, const std::string& channelId,
+  // Whole URLs, of external ids.
+  const std::string& urlPrefix() const { return urlPrefix_; }  // ends in "/"
+  std::string channelPath(const std::string& channelId) const;
+  std::string channelDetailsPath(const std::string& channelId) const;  // with its statistics
+  std::string channelOwnersPath(bool asserted = true) const;           // asserted: the user himself
+  // Of all posts or of one; ends in "/".
+  std::string feedPath(const std::string& channelId,
                        const std::optional<std::string>& postId = {}) const;
-  void appendPostCommentsPath(std::string& url, const std::string& channelId,
-                              const std::string& postId) const;
+  // Of all comments on a post, or of one.
+  std::string postCommentsPath(const std::string& channelId, const std::string& postId,
+                               const std::optional<std::string>& commentId = {}) const;
 
+  // These two store what they get, and show it.
   void requestCategories();
-  void requestChannelStats(
-      std::function<void(const std::string& entity, const std::string& channelId)> onNotFound,
-      const ChannelUri& channel, std::int32_t timeRange);
+  void requestChannelStats(std::function<void(const std::string& entity)> onNotFound,
+                           const ChannelUri& channel, data::ChannelStats::TimeRange::type range);
 
   void setLocale(const std::string& locale);
-  void setOobeCountry(const std::string& country);
-  const std::string& country() const { return options_.country; }
+  bool setOobeCountry(const std::string& country);  // whether it is a new one
   const std::string& oobeCountry() const { return options_.oobeCountry; }
-  const std::string& carrier() const { return options_.carrier; }
-  void refreshDeviceDescriptor();  // the profile has changed
+  std::string describeDevice() const;  // what the channels and the tag service are both told
+  void refreshDeviceDescriptor();      // the profile has changed
 
  private:
+  using Clock = std::chrono::steady_clock;
+
+  bool prv_send(const Request& request, bool mayRetry);
+  void prv_trackUrlPrefix(const std::string& url, const yul::http::Response& response);
+  void prv_resetUrlPrefix(bool force);
+  void prv_onChannelStats(const ChannelUri& channel, data::ChannelStats::TimeRange::type range,
+                          const std::string& entity);
+  void prv_onCategories(const std::string& locale, const yul::http::Response& response);
+  void prv_sendCategories();
+
   const Neighbours core_;
   Options options_;
-  std::string urlPrefix_;
+  std::string urlPrefix_;  // with the host that the service has moved us to, until the expiry
+  Clock::time_point urlPrefixExpiry_;
+  std::string deviceDescriptor_;
+  std::uint32_t categoryVersion_ = 0;
+  const std::shared_ptr<void> cookies_;
 };
 
 }  // namespace kmx::channels

@@ -46,6 +46,12 @@ class LocationReporter {
   void toJson(yul::json::Object& element) const;  // the global "locationReporting"
 
  private:
+  bool prv_isEnabled() const;
+  void prv_send(const core::ZdrsLocation& fix);
+  void prv_onLocationSent(bool success);
+  void prv_reportLastKnownLocation();
+  void prv_cancelReportTimer();
+
   kmx::data::Profile& profile_;
   core::ZdrsClient& routing_;
   yul::io::AsyncLoop& loop_;

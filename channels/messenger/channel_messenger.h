@@ -17,21 +17,21 @@ class KpCrypto;
 }
 namespace yul::http {
 class Multi;
-}
+struct Response;
+}  // namespace yul::http
 namespace yul::json::parser {
 class Array;
 class Object;
 }  // namespace yul::json::parser
 namespace kmx::core {
-class AvatarManager;
 class BusClient;
 class ConversationManager;
-class HvxMessenger;
 class UserManager;
 }  // namespace kmx::core
 namespace kmx::data {
+class IdGenerator;
 class Profile;
-}
+}  // namespace kmx::data
 namespace kmx::hvx {
 class YulImSender;
 }
@@ -52,6 +52,7 @@ class LocationReporter;
 class Availability;
 class ChannelChats;
 class ChannelConversations;
+class ChannelDetails;
 class ChannelEditing;
 class ChannelGlobals;
 class ChannelImages;
@@ -63,6 +64,7 @@ class ChannelRemoval;
 class ChannelSearch;
 class Comments;
 class FeaturedChannels;
+class ImageUploads;
 class Moderation;
 class PostEditing;
 class PostImages;
@@ -70,13 +72,17 @@ class PostMarks;
 class Posts;
 class Preferences;
 class Pushes;
+class Recommendations;
+class Restrictions;
 class Resync;
 class ServiceReader;
 class Subscriptions;
 
 // Channels: public feeds with posts, comments and chats. Talks with the channels service, keeps
 // what it learns in the channel records, and shows it. The user interface's requests stand in one
-// table, requests.cpp, and are carried out as ui_messenger.h says.
+// table, requests.cpp, and are carried out as ui_messenger.h says. Unless it is a number, a
+// "channelId" is the service's external id; a "postId" or "commentId" is a sequence
+// (channels/store/sequence.h) unless its name says otherwise.
 class ChannelMessenger {
  public:
   struct Neighbours {
@@ -88,10 +94,9 @@ class ChannelMessenger {
     yul::qaid::TokenManager::Token* tagToken;  // null where there is none
     kmx::kmxds::MessageSender& ui;
     hvx::YulImSender& sender;
-    core::HvxMessenger& hvxMessenger;
+    const kmx::data::IdGenerator& ids;
     core::ConversationManager& conversations;
     core::UserManager& users;
-    core::AvatarManager& avatars;
     core::BusClient& bus;
     AgeManager& age;
     LocationReporter& location;  // knows where the user is
@@ -140,37 +145,51 @@ class ChannelMessenger {
  public:
   const Options options;
 
+  // account/
   const std::unique_ptr<Availability> availability;  // whether this user may have channels
   const std::unique_ptr<Resync> resync;              // with the service
-  const std::unique_ptr<Pushes> pushes;
-  const std::unique_ptr<ServiceReader> reader;    // of all that the service sends
-  const std::unique_ptr<ChannelGlobals> globals;  // and the user as an owner of channels
+  const std::unique_ptr<ChannelGlobals> globals;     // and the user as an owner of channels
 
-  // What is shown.
+  // service/: what it sends.
+  const std::unique_ptr<Pushes> pushes;
+  const std::unique_ptr<ServiceReader> reader;
+
+  // directory/: channels as they are found and shown.
   const std::unique_ptr<ChannelLists> lists;
   const std::unique_ptr<ChannelPublisher> publisher;
-  const std::unique_ptr<ChannelNotifications> notifications;
-  const std::unique_ptr<FeaturedChannels> featured;  // and recommended ones
+  const std::unique_ptr<ChannelDetails> details;
+  const std::unique_ptr<FeaturedChannels> featured;
+  const std::unique_ptr<Recommendations> recommendations;
   const std::unique_ptr<ChannelSearch> search;
 
-  // The channels that the user reads, and his own.
+  // membership/: the channels that the user reads.
   const std::unique_ptr<Subscriptions> subscriptions;
   const std::unique_ptr<Preferences> preferences;
-  const std::unique_ptr<ChannelEditing> editing;
-  const std::unique_ptr<ChannelImages> images;
-  const std::unique_ptr<ChannelRemoval> removal;  // when the service says that one is gone
+  const std::unique_ptr<Restrictions> restrictions;  // by country and age
+  const std::unique_ptr<ChannelRemoval> removal;     // also when the service says that one is gone
 
+  // owned/: his own.
+  const std::unique_ptr<ChannelEditing> editing;
+  const std::unique_ptr<PostEditing> postEditing;
+
+  // images/
+  const std::unique_ptr<ChannelImages> images;
+  const std::unique_ptr<PostImages> postImages;
+  const std::unique_ptr<ImageUploads> uploads;
+
+  // posts/
   const std::unique_ptr<Posts> posts;
   const std::unique_ptr<PostMarks> marks;  // read, hyped, counted
-  const std::unique_ptr<PostImages> postImages;
-  const std::unique_ptr<PostEditing> postEditing;
+
+  // comments/
   const std::unique_ptr<Comments> comments;
+  const std::unique_ptr<ChannelConversations> conversations;  // threads below a post
+  const std::unique_ptr<ChannelNotifications> notifications;
   const std::unique_ptr<Moderation> moderation;
 
-  // What goes over the relay.
+  // chats/: what goes over the relay.
   const std::unique_ptr<ChannelChats> chats;  // with a channel's owner
   const std::unique_ptr<ChannelInvitations> invitations;
-  const std::unique_ptr<ChannelConversations> conversations;  // below a post
 };
 
 }  // namespace kmx::channels

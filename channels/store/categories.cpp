@@ -24,6 +24,12 @@ void ChannelCategory::removeByLocale(MasterDb& db, const std::string& locale) {
   Query(db, "delete from ChannelCategories where Locale = @locale").bind("@locale", locale).run();
 }
 
+bool ChannelCategory::exist(MasterDb& db, const std::string& locale) {
+  return Query(db, "select 1 from ChannelCategories where Locale = @locale")
+      .bind("@locale", locale)
+      .next();
+}
+
 bool ChannelCategory::loadAll(MasterDb& db, std::vector<ChannelCategory>& categories) {
   categories.clear();
   return succeeds(

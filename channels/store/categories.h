@@ -11,6 +11,7 @@ struct ChannelCategory {
 
   ChannelCategory(MasterDb& db, std::int64_t id, const std::string& locale, std::string label);
   static void removeByLocale(MasterDb& db, const std::string& locale);  // with what is below them
+  static bool exist(MasterDb& db, const std::string& locale);
   static bool loadAll(MasterDb& db, std::vector<ChannelCategory>& categories);
   static bool loadAll(const ListRequest& request, std::vector<ChannelCategory>& categories) {
     return loadAll(request.db, categories);

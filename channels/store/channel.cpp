@@ -181,6 +181,16 @@ bool Channel::update(MasterDb& db, const Fields& fields) {
   return updated;
 }
 
+void Channel::failAllPending(MasterDb& db) {
+  succeeds(className, ": Error updating pending channels to a failed state: ", [&] {
+    Query(db, "update Channels set Status = @failed, Error = @error where Status = @pending")
+        .bind("@failed", Status::Failed)
+        .bind("@error", Error::NetworkFailure)
+        .bind("@pending", Status::Pending)
+        .run();
+  });
+}
+
 bool Channel::remove(MasterDb& db, std::int64_t id, Removed* removed) {
   const auto text = ": Can't remove Channel with row id=" + std::to_string(id) + ": ";
   bool isRemoved = false;
@@ -274,9 +284,7 @@ bool Channel::isUpdateHidden(MasterDb& db, const std::string& externalId) {
                externalId);
 }
 
-bool Channel::canStartChat(MasterDb& db, std::int64_t id) {
-  return ChannelData::isChatEnabled(db, id) && ChannelOfficeHours::isInOfficeHours(db, id);
-}
+bool Channel::canStartChat(MasterDb& db, std::int64_t id) { return Channel(db, id).canStartChat(); }
 
 bool Channel::canStartChat() const {
   if (!channelId) throw yul::db::db_error("Can't check canStartChat() without channelId");

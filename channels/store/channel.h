@@ -46,6 +46,7 @@ class Channel {
           std::unique_ptr<kmx::data::User>* user = nullptr);
 
   static bool update(MasterDb& db, const Fields& fields);  // the record with the fields' id
+  static void failAllPending(MasterDb& db);                // no creation outlives the process
 
   // What went with a channel.
   struct Removed {
@@ -69,7 +70,7 @@ class Channel {
   static bool isSubscribed(MasterDb& db, const std::string& externalId);
   static bool isUpdateHidden(MasterDb& db, const std::string& externalId);
 
-  // Whether the channel chats, and is open now.
+  // Whether the channel chats, and is open now. Throws for one without a record of its own.
   static bool canStartChat(MasterDb& db, std::int64_t id);
   bool canStartChat() const;
 

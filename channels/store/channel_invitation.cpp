@@ -81,6 +81,20 @@ ChannelInvitation ChannelInvitation::loadByExternalId(MasterDb& db, std::int32_t
   return invitation;
 }
 
+ChannelInvitation ChannelInvitation::loadSentTo(MasterDb& db, std::int32_t externalId,
+                                                std::int64_t userId) {
+  Query row(db,
+            columns + tables +
+                " join Participants P on TM.ConversationId = P.ConversationId"
+                " where CI.ExternalId = @externalId and CI.Incoming = 0 and P.UserId = @userId");
+  if (!row.bind("@externalId", externalId).bind("@userId", userId).next()) {
+    throw not_found("ChannelInvitation not found for externalId=" + std::to_string(externalId));
+  }
+  ChannelInvitation invitation;
+  invitation.prv_read(row);
+  return invitation;
+}
+
 bool ChannelInvitation::update(MasterDb& db, const StatusChange& change) {
   const auto text =
       "::update(): Error updating ChannelInvitation with id=" + std::to_string(change.id);

@@ -26,6 +26,8 @@ struct ChannelInvitation {
   ChannelInvitation(MasterDb& db, std::int64_t id);
   ChannelInvitation(const ListRequest& request, const JsonReader& element);  // "id"
   static ChannelInvitation loadByExternalId(MasterDb& db, std::int32_t externalId);
+  // One that went to a user, in the chat with him.
+  static ChannelInvitation loadSentTo(MasterDb& db, std::int32_t externalId, std::int64_t userId);
 
   static bool update(MasterDb& db, const StatusChange& change);
   static bool remove(MasterDb& db, std::int64_t id);  // true also when there is none

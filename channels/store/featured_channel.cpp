@@ -67,7 +67,9 @@ bool FeaturedChannel::replaceAll(MasterDb& db, const List& channels,
         continue;
       }
       if (ChannelData::exists(db, externalId)) {
-        ChannelData::apply(db, fields);
+        if (!ChannelData::apply(db, fields)) {
+          throw yul::db::db_error("Can't update ChannelData record with channelId=" + externalId);
+        }
       } else {
         ChannelData(db, fields);
       }

@@ -28,7 +28,7 @@ constexpr Sql matchesTargets =
 
 }  // namespace
 
-void ChannelNotification::prv_insert(MasterDb& db, std::uint32_t maxCount) {
+void ChannelNotification::prv_insert(MasterDb& db) {
   id = Insert(db, "ChannelNotifications")
            .put("ChannelId", Channel::getId(db, channelExternalId))
            .put("ChannelNotificationType", type)
@@ -42,7 +42,11 @@ void ChannelNotification::prv_insert(MasterDb& db, std::uint32_t maxCount) {
            .run();
   YUL_LOG(5) << className << ": Channel notification created with id=" << id
              << " channelId=" << channelExternalId;
+}
+
+void ChannelNotification::prv_trim(MasterDb& db, std::uint32_t maxCount) {
   trimType(db, type, maxCount);
+  isTrimmed = !exists(db, id);
 }
 
 ChannelNotification::ChannelNotification(MasterDb& db, const std::string& channelExternalId,
@@ -52,7 +56,8 @@ ChannelNotification::ChannelNotification(MasterDb& db, const std::string& channe
       type(Type::FavoriteChannelPost),
       triggerPostSequenceId(postSequenceId),
       lastModifiedTime(timestamp.value_or(nowInMilliseconds())) {
-  prv_insert(db, maxCount);
+  prv_insert(db);
+  prv_trim(db, maxCount);
 }
 
 ChannelNotification::ChannelNotification(MasterDb& db, const std::string& channelExternalId,
@@ -67,8 +72,9 @@ ChannelNotification::ChannelNotification(MasterDb& db, const std::string& channe
       triggerCommentSequenceId(comment.sequence),
       lastModifiedTime(timestamp.value_or(nowInMilliseconds())) {
   yul::db::Transaction transaction(db.database(), true);
-  prv_insert(db, maxCount);
+  prv_insert(db);
   ChannelNotificationComment(db, id, postSequenceId, comment);
+  prv_trim(db, maxCount);
   transaction.commit();
 }
 

@@ -75,10 +75,12 @@ struct ChannelNotification {
   bool read = false;
   std::uint64_t lastModifiedTime = 0;
   std::int64_t id = 0;
+  bool isTrimmed = false;  // a new one that was the oldest of too many, and is gone again
 
  private:
   ChannelNotification() = default;
-  void prv_insert(MasterDb& db, std::uint32_t maxCount);
+  void prv_insert(MasterDb& db);
+  void prv_trim(MasterDb& db, std::uint32_t maxCount);
   void prv_read(db::Query& row);
 };
 

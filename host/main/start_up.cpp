@@ -56,7 +56,7 @@ void Main::prv_startUp(Service& service) {
 
   data::User::removeAllUnreferenced(store_.db);
   prv_publishProfile();
-  yul::whenBuilt([this] { channels_.availability->onPolicyChanged(); });
+  channels_.availability->onPolicyChanged();
   yul::whenBuilt([this] { conversations_.privateChats->resume(); });
   YUL_LOG(5) << *this << ": Constructed";
 }

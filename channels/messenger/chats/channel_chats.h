@@ -22,6 +22,7 @@ struct TextMessage;
 namespace kmx::data {
 class Conversation;
 class TextMessage;
+class User;
 struct Participant;
 }  // namespace kmx::data
 
@@ -57,6 +58,21 @@ class ChannelChats : public yul::Concern<ChannelMessenger> {
   void receiveChannelAddressUpdate(const core::EnvelopeIn& envelope,
                                    const yul::yul_im::ChannelAddressUpdate& message,
                                    const yul::hvx::Endpoint& from);
+
+  // Stores and shows that a party has left a chat; false when he had already.
+  bool recordLeaving(kmx::data::Conversation& chat, const kmx::data::User& party,
+                     std::optional<std::int64_t> time);
+  // The channel has blocked the user, or does so no longer: shows his chat with it again.
+  void onBlockedChanged(const std::string& channelId);
+
+ private:
+  bool prv_requestAddress(const std::string& channelId);
+  kmx::data::User prv_ownerOf(std::int64_t channelId) const;
+  bool prv_isOwnersPin(const kmx::data::User& owner, const yul::pin::Pin& from);
+  bool prv_storeText(kmx::data::Conversation& chat, const kmx::data::Participant& sender,
+                     const core::EnvelopeIn& envelope, const yul::yul_im::TextMessage& message);
+  void prv_sendPendingAddressMessages(kmx::data::Conversation& chat, const std::string& channelId);
+  void prv_failPendingAddressMessages(const kmx::data::Conversation& chat);
 };
 
 }  // namespace kmx::channels

@@ -20,7 +20,7 @@ void FeaturedChannels::channelIgnoreRecommended(const core::UiRequest&) {
   yul::unbuilt("kmx::channels::FeaturedChannels::channelIgnoreRecommended");
 }
 
-void FeaturedChannels::resendCached() {
+void FeaturedChannels::sendCached(const kmxds::SendArgs&) {
   yul::unbuilt("kmx::channels::FeaturedChannels::resendCached");
 }
 

@@ -14,7 +14,7 @@ class FeaturedChannels : public yul::Concern<ChannelMessenger> {
   void sendRecommendedChannels(const kmx::kmxds::SendArgs& args);
   void channelIgnoreRecommended(const core::UiRequest& request);  // channelUri
 
-  void resendCached();  // what may be shown has changed
+  void sendCached(const kmxds::SendArgs& args);  // what may be shown has changed
   void removeRecommendation(const std::string& channelId);
   void onRecommendationPush(const yul::json::parser::Object& push);
 };

@@ -1,51 +1,199 @@
 #include "channels/messenger/images/channel_images.h"
 
-#include "runtime/unbuilt.h"
+#include "channels/steps.h"
+#include "channels/store/channel.h"
+#include "runtime/http/curl.h"
+#include "runtime/http/multi.h"
+#include "runtime/os/unlinker.h"
+#include "runtime/text/files.h"
+#include "store/files.h"
+#include "store/profile/profile.h"
 
 namespace kmx::channels {
+namespace {
 
-void ChannelImages::requestChannelImage(const std::string&, const std::string&) {
-  yul::unbuilt("kmx::channels::ChannelImages::requestChannelImage");
+namespace fs = std::filesystem;
+using data::ChannelData;
+
+constexpr char pendingName[] = "pending_image";
+constexpr char avatarPrefix[] = "image";
+
+// Each avatar has a name of its own, so that the screen sees that it is another.
+fs::path newAvatarFile(const fs::path& directory) {
+  return directory / (avatarPrefix + std::to_string(kmx::data::nowInMilliseconds()));
 }
 
-void ChannelImages::uploadChannelImage(const std::string&, const std::optional<std::string>&,
-                                       const std::string&, std::string) {
-  yul::unbuilt("kmx::channels::ChannelImages::uploadChannelImage");
+bool isDirectory(const fs::path& path) {
+  std::error_code error;
+  return fs::is_directory(path, error);
 }
 
-void ChannelImages::upload(Upload, std::function<void(yul::http::Response&)>,
-                           std::function<void()>) {
-  yul::unbuilt("kmx::channels::ChannelImages::upload");
+void removeOtherAvatars(const fs::path& kept) {
+  std::error_code error;
+  std::vector<fs::path> others;
+  for (fs::directory_iterator entry(kept.parent_path(), error), end; !error && entry != end;
+       entry.increment(error)) {
+    const auto name = entry->path().filename().string();
+    if (name != kept.filename() && (name == pendingName || name.starts_with(avatarPrefix))) {
+      others.push_back(entry->path());
+    }
+  }
+  for (const auto& path : others) {
+    fs::remove_all(path, error);
+    if (!error) continue;
+    YUL_LOG(3) << messengerName << ": Ignoring failure to remove image file/directory = " << path
+               << ", received: " << error.message();
+  }
 }
 
-bool ChannelImages::parseUploadResponse(const std::string&, const yul::http::Response&, bool&,
-                                        std::string&) {
-  yul::unbuilt("kmx::channels::ChannelImages::parseUploadResponse");
+}  // namespace
+
+ChannelImages::ChannelImages(ChannelMessenger& owner, const ChannelMessenger::Neighbours& core)
+    : Concern(owner, core),
+      cookies_(yul::http::Share(core.http.curl(), yul::http::Share::Cookies).handle()) {}
+
+bool ChannelImages::download(const std::string& url,
+                             std::function<void(const Response&)> completion) {
+  yul::http::RequestOptions options;
+  options.timeout = owner_.options.responseTimeout.count();
+  options.maxResponseSize = owner_.options.maxImageSize;
+  options.limitResponseSize = true;
+  options.share = cookies_;
+  options.addHeader("User-Agent", core_.profile.userAgent());
+  return core_.http.sendRequest(std::move(completion), url, options);
 }
 
-void ChannelImages::requestMediaStorageAttributes(const std::string&, std::function<void()>,
-                                                  std::function<void()>) {
-  yul::unbuilt("kmx::channels::ChannelImages::requestMediaStorageAttributes");
+bool ChannelImages::saveImage(const std::string& bytes, const Path& path) const {
+  const auto& permissions = owner_.options.filePermissions;
+  yul::os::Unlinker part(path.string() + ".part");
+  if (!yul::string::writeFile(part.path(), bytes, permissions.mode)) {
+    YUL_LOG(2) << messengerName << ": Can't write " << bytes.size() << " byte image to " << path
+               << "; discarding";
+    return false;
+  }
+  if (!permissions.apply(part.path())) {
+    YUL_LOG(2) << messengerName << ": Can't set permissions on image " << path << "; discarding";
+    return false;
+  }
+  std::error_code error;
+  fs::rename(part.path(), path, error);
+  if (error) {
+    YUL_LOG(2) << messengerName << ": Can't save image as " << path
+               << "; discarding: " << error.message();
+  }
+  return !error;
 }
 
-void ChannelImages::savePendingAvatar(data::Channel&, const std::string&) {
-  yul::unbuilt("kmx::channels::ChannelImages::savePendingAvatar");
+// Avatars from the service.
+
+void ChannelImages::requestIfNeeded(const ChannelData& channel) {
+  // One without a record has no folder.
+  if (channel.id && channel.externalId && channel.imageUrl && channel.needsImageDownload()) {
+    requestChannelImage(*channel.externalId, *channel.imageUrl);
+  }
 }
 
-bool ChannelImages::promotePendingAvatar(data::Channel&, const std::string&) {
-  yul::unbuilt("kmx::channels::ChannelImages::promotePendingAvatar");
+void ChannelImages::requestChannelImage(const std::string& channelId, const std::string& url) {
+  if (!download(url, [=, this](const Response& response) {
+        prv_onChannelImageFetched(channelId, url, response);
+      })) {
+    YUL_LOG(2) << messengerName << ": Can't request image for channelId=" << inQuotes(channelId);
+  }
 }
 
-void ChannelImages::removeImageFiles(const std::string&, bool, bool) {
-  yul::unbuilt("kmx::channels::ChannelImages::removeImageFiles");
+void ChannelImages::prv_onChannelImageFetched(const std::string& channelId, const std::string& url,
+                                              const Response& response) try {
+  if (response.status != 200) {
+    YUL_LOG(2) << messengerName << ": Error fetching image for channelId=" << inQuotes(channelId)
+               << ": " << response;
+    return;
+  }
+  const data::Channel channel(core_.db, channelId);
+  const auto file = newAvatarFile(channel.data.getDirectory(core_.db));
+  if (!isDirectory(file.parent_path())) {
+    YUL_LOG(2) << messengerName << ": Unable to save avatar for channelId=" << inQuotes(channelId)
+               << "; data directory=" << file.parent_path() << " does not exist";
+  } else if (!saveImage(response.entity, file)) {
+    YUL_LOG(2) << messengerName
+               << ": Failed to save avatar image for channelId=" << inQuotes(channelId)
+               << "; discarding";
+  } else if (prv_adopt(channelId, url, file)) {
+    prv_publishImagePath(channel, file);
+  }
+} catch (const db_error& e) {
+  YUL_LOG(2) << messengerName << ": Can't find channelId=" << inQuotes(channelId)
+             << " to save image; discarding: " << e.what();
 }
 
-bool ChannelImages::readImageFile(const std::string&, std::string&) {
-  yul::unbuilt("kmx::channels::ChannelImages::readImageFile");
+// The former avatar goes only when the record names the new one.
+bool ChannelImages::prv_adopt(const std::string& channelId, const std::string& url,
+                              const Path& file) {
+  if (!ChannelData::setImagePath(core_.db, channelId, url, file)) {
+    YUL_LOG(2) << messengerName << ": Failed to update avatar image path=" << file
+               << " for channelId=" << inQuotes(channelId) << "; discarding";
+    const yul::os::Unlinker discarded(file);
+    return false;
+  }
+  kmx::data::files::afterCommit(core_.db, [file] { removeOtherAvatars(file); });
+  return true;
 }
 
-bool ChannelImages::saveImage(const std::string&, const std::string&) {
-  yul::unbuilt("kmx::channels::ChannelImages::saveImage");
+void ChannelImages::prv_publishImagePath(const data::Channel& channel, const Path& file) {
+  sendOne(core_.ui, listChange, list::channel,
+          changeOf("uri", channel.uri.text(), "imagePath", "file://" + file.string()));
+}
+
+// Avatars of the user's own.
+
+std::optional<fs::path> ChannelImages::savePendingAvatar(const ChannelData& channel,
+                                                         const std::string& bytes) {
+  const fs::path directory = channel.getDirectory(core_.db);
+  const auto channelId = channel.externalId.value_or("");
+  if (!isDirectory(directory)) {
+    YUL_LOG(2) << messengerName << ": Unable to save pending avatar for channelId=" << channelId
+               << "; data directory=" << directory << " does not exist";
+    return std::nullopt;
+  }
+  if (saveImage(bytes, directory / pendingName)) return directory / pendingName;
+  YUL_LOG(2) << messengerName << ": Failed to save pending avatar for channelId=" << channelId
+             << "; discarding";
+  return std::nullopt;
+}
+
+std::optional<fs::path> ChannelImages::savePendingChannelImage(const data::Channel& channel,
+                                                               const std::string& bytes) {
+  const auto file = savePendingAvatar(channel.data, bytes);
+  if (!file) return std::nullopt;
+  if (!ChannelData::setImagePath(core_.db, *channel.channelId, *file)) {
+    YUL_LOG(2) << messengerName << ": Failed to update avatar image path=" << *file
+               << " for channelDataId=\"" << *channel.channelId << "\"; discarding";
+    const yul::os::Unlinker discarded(*file);
+    return std::nullopt;
+  }
+  prv_publishImagePath(channel, *file);
+  return file;
+}
+
+bool ChannelImages::promotePendingAvatar(const ChannelData& channel, const std::string& channelId,
+                                         const std::string& imageUrl) {
+  const fs::path directory = channel.getDirectory(core_.db);
+  std::error_code error;
+  if (!fs::is_regular_file(directory / pendingName, error)) {
+    YUL_LOG(6) << messengerName
+               << ": Unable to save pending avatar as avatar for channelId=" << channelId
+               << "; no pending avatar file found";
+    return false;
+  }
+  const auto file = newAvatarFile(directory);
+  fs::rename(directory / pendingName, file, error);
+  if (error) {
+    YUL_LOG(2) << messengerName << ": Unable to rename pending avatar image path to=" << file
+               << " for channelId=" << inQuotes(channelId) << ": " << error.message();
+    return false;
+  }
+  if (!prv_adopt(channelId, imageUrl, file)) return false;
+  YUL_LOG(5) << messengerName << ": Set pending avatar as avatar for channelId=" << channelId;
+  return true;
 }
 
 }  // namespace kmx::channels

@@ -1,53 +1,49 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <optional>
 
 #include "channels/messenger/channel_messenger.h"
 
-namespace yul::http {
-struct Response;
-}
-
 namespace kmx::channels::data {
 class Channel;
-}
+struct ChannelData;
+}  // namespace kmx::channels::data
 
 namespace kmx::channels {
 
-// Pictures of channels and posts: files, downloads, uploads to the media store.
+// The avatars of channels, each a file in its channel's folder, and what all images share.
 class ChannelImages : public yul::Concern<ChannelMessenger> {
  public:
-  using Concern::Concern;
+  using Path = std::filesystem::path;
 
+  ChannelImages(ChannelMessenger& owner, const ChannelMessenger::Neighbours& core);
+
+  // Any image, without a token. False: the function won't be called.
+  bool download(const std::string& url, std::function<void(const yul::http::Response&)> completion);
+  // A file that is there stays as it is unless the new one is whole.
+  bool saveImage(const std::string& bytes, const Path& path) const;
+
+  // Fetches an avatar, stores and shows it.
   void requestChannelImage(const std::string& channelId, const std::string& url);
-  void uploadChannelImage(const std::string& channelId, const std::optional<std::string>& cookie,
-                          const std::string& path, std::string bytes);
+  void requestIfNeeded(const data::ChannelData& channel);
 
-  struct Upload {
-    std::string channelId;
-    std::string bytes;
-    std::optional<std::string> crop = {};
-    std::optional<std::string> hash = {};
-    bool isChannelImage = false;
-  };
-  // One of the functions will be called.
-  void upload(Upload upload, std::function<void(yul::http::Response&)> onResponse,
-              std::function<void()> onFailure);
-  // Whether the picture is published; the store may want other attributes first.
-  bool parseUploadResponse(const std::string& channelId, const yul::http::Response& response,
-                           bool& needsAttributes, std::string& publishResult);
+  // An own channel's new avatar is kept aside until the service has it; then it needs no download.
+  std::optional<Path> savePendingAvatar(const data::ChannelData& channel, const std::string& bytes);
+  bool promotePendingAvatar(const data::ChannelData& channel, const std::string& channelId,
+                            const std::string& imageUrl);
+  // Makes it the image of a channel that the service doesn't know yet.
+  std::optional<Path> savePendingChannelImage(const data::Channel& channel,
+                                              const std::string& bytes);
 
-  void requestMediaStorageAttributes(const std::string& channelId, std::function<void()> onSuccess,
-                                     std::function<void()> onFailure);
+ private:
+  void prv_onChannelImageFetched(const std::string& channelId, const std::string& url,
+                                 const yul::http::Response& response);
+  bool prv_adopt(const std::string& channelId, const std::string& url, const Path& file);
+  void prv_publishImagePath(const data::Channel& channel, const Path& file);
 
-  // An own channel's new avatar is kept aside until the service has it.
-  void savePendingAvatar(data::Channel& channel, const std::string& bytes);
-  bool promotePendingAvatar(data::Channel& channel, const std::string& imageUrl);
-  void removeImageFiles(const std::string& directory, bool pending, bool others);
-
-  bool readImageFile(const std::string& path, std::string& bytes);  // one that the user named
-  bool saveImage(const std::string& bytes, const std::string& path);
+  const std::shared_ptr<void> cookies_;
 };
 
 }  // namespace kmx::channels

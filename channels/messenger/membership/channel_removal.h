@@ -4,29 +4,38 @@
 
 #include "channels/messenger/channel_messenger.h"
 
-namespace yul::http {
-struct Response;
-}
 namespace kmx::channels::data {
 class Channel;
 }
 
 namespace kmx::channels {
 
-// The service's answers say when a channel is gone; then it goes here too.
+// Takes a channel off the handset: when the user leaves it, and when any answer of the service says
+// that it is gone.
 class ChannelRemoval : public yul::Concern<ChannelMessenger> {
  public:
+  using Cookie = std::optional<std::string>;
+
   using Concern::Concern;
 
-  bool removeLocalChannel(data::Channel& channel, const kmx::kmxds::SendArgs& args,
-                          bool restricted);
-  // Whether a 404 means that.
-  bool handleChannelNotFound(const std::string& entity, const std::string& channelId,
-                             const std::optional<std::string>& cookie);
+  // With its chats, notifications and threads, in one transaction; then it is shown as Remote.
+  bool removeLocalChannel(const data::Channel& channel, const kmxds::SendArgs& args,
+                          bool restricted = false);
+  void onChannelDeletedPush(const yul::json::parser::Object& push);
 
-  // True for success; else a code for the user interface.
-  bool check(const std::string& channelId, const yul::http::Response& response,
-             std::string* failureCode = nullptr);
+  // Whether the body of a 404, or any answer, says that the channel is gone, and it is so here too.
+  bool handleChannelNotFound(const std::string& entity, const std::string& channelId,
+                             const Cookie& cookie = {});
+  bool isGone(const yul::http::Response& response, const std::string& channelId,
+              const Cookie& cookie = {});
+  // Built on that: whether an answer is a 200, and what the user interface is told of a failed one.
+  bool check(const std::string& channelId, const yul::http::Response& response);
+  const char* failureCode(const std::string& channelId, const yul::http::Response& response);
+
+ private:
+  bool prv_removeGone(const std::string& channelId, const Cookie& cookie);
+  void prv_publishAsRemote(const data::Channel& channel, const kmxds::SendArgs& args,
+                           bool restricted);
 };
 
 }  // namespace kmx::channels

@@ -1,24 +1,25 @@
 #pragma once
 
-#include <cstdint>
 #include <optional>
+#include <set>
 
+#include "channels/client/channels_client.h"
 #include "channels/messenger/channel_messenger.h"
+#include "ports/ui/message_sender.h"
 
 namespace kmx::channels {
 
-// Which channels the user reads, and which he may.
+// Which channels the user reads. Nothing is stored before the service has agreed.
 class Subscriptions : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;
 
   struct Subscription {
     std::string channelId;
-    std::int32_t reason;  // how the user came to it
+    data::ChannelJoinReason::type reason;
     bool favourite = false;
-    std::string source = {};
-    std::optional<std::string> cookie = {};
-    std::optional<std::uint32_t> minAge = {};
+    std::optional<kmxds::SendArgs> client = {};  // none: nobody hears of a failure
+    std::optional<std::uint32_t> minAge = {};    // counts for a channel without a record
     // Of an ad that led to it.
     std::optional<std::string> trackingUrls = {}, placementId = {}, ad = {};
   };
@@ -28,14 +29,33 @@ class Subscriptions : public yul::Concern<ChannelMessenger> {
   void channelUnsubscribe(const core::UiRequest& request);  // channelUri, [cookie]
 
   void subscribe(const Subscription& subscription);
-  void autoSubscribe(const std::string& configuration);  // to the service's own channel, once
+  void autoSubscribe(const std::string& configuration);      // to the service's own channel, once
+  void unsubscribeRestricted(const std::string& channelId);  // as soon as no other change is out
 
-  // Whether this user may not see a channel.
-  bool isRestricted(const std::optional<std::string>& blockedCountries,
-                    std::optional<std::uint32_t> minAge) const;
-  bool failsMinimumAge(std::optional<std::uint32_t> minAge) const;
-  bool unsubscribeIfRestricted(const yul::json::parser::Object& channel);
-  void recheckRestricted();
+  // One change of a subscription is under way at a time: send none while another is.
+  bool isChangePending() const { return channelListChangePending_; }
+  bool sendFavourite(const std::string& channelId, bool favourite,
+                     ChannelsClient::Completion completion);
+
+ private:
+  using Client = std::optional<kmxds::SendArgs>;
+
+  bool prv_sendChange(yul::http::Method::type method, const std::string& channelId,
+                      std::string body, ChannelsClient::Completion completion);
+  std::optional<std::uint32_t> prv_minAgeOf(const Subscription& subscription) const;
+  void prv_onSubscribeResponse(const Subscription& subscription,
+                               const yul::http::Response& response);
+  void prv_recordSubscription(const Subscription& subscription, const std::string& entity);
+  void prv_unsubscribe(const Client& client, const std::string& channelId, bool restricted);
+  void prv_onUnsubscribeResponse(const Client& client, const std::string& channelId,
+                                 bool restricted, const yul::http::Response& response);
+  void prv_unsubscribeNextRestricted();
+  void prv_sendSubscribeError(const Subscription& subscription, const char* error);
+  void prv_sendUnsubscribeError(const Client& client, const std::string& channelId,
+                                const char* error);
+
+  bool channelListChangePending_ = false;
+  std::set<std::string> restricted_;  // wait for their turn
 };
 
 }  // namespace kmx::channels

@@ -1,0 +1,61 @@
+#include "channels/steps.h"
+
+#include <strings.h>
+
+namespace kmx::channels {
+
+std::optional<std::uint32_t> notFoundCode(const std::string& entity) try {
+  return JsonReader(entity).get("code").asUint32();
+} catch (const json_error& e) {
+  YUL_LOG(2) << messengerName << ": Can't parse body of 404 Not Found response:" << e.what();
+  return std::nullopt;
+}
+
+std::optional<std::uint32_t> forbiddenCode(const std::string& entity, int logLevel) try {
+  return JsonReader(entity).getOptionalUint32("code");
+} catch (const json_error& e) {
+  YUL_LOG(logLevel) << messengerName << ": Can't parse body of 403 response:" << e.what();
+  return std::nullopt;
+}
+
+const char* failureOf(const Response& response, const char* other) {
+  return response.status == 401 ? "AuthorizationFailure" : other;
+}
+
+std::string channelIdOf(const JsonReader& object, const char* key) {
+  return object.get(key).as<ChannelExternalUri>().value();
+}
+
+std::string uriOf(const std::string& channelId) { return ChannelExternalUri(channelId).text(); }
+
+SendArgs replyTo(const UiRequest& request) {
+  return {.destination = request.source, .cookie = request.body.getOptionalString("cookie")};
+}
+
+SendArgs at(const std::string& sequence, SendArgs args) {
+  args.minId = args.maxId = sequence;
+  return args;
+}
+
+SendArgs unbounded(SendArgs args) {
+  args.minId = args.maxId = std::nullopt;
+  return args;
+}
+
+void sendNone(kmxds::MessageSender& ui, kmxds::ListMessage::type kind, std::string_view listType,
+              const SendArgs& args) {
+  kmxds::sendList(ui, kind, listType, std::span<const Emittable>(), args);
+}
+
+bool isSameId(const std::string& a, const std::string& b) {
+  return a.size() == b.size() && !strncasecmp(a.c_str(), b.c_str(), a.size());
+}
+
+std::optional<std::uint64_t> countOf(const JsonReader& object, const char* key) {
+  const auto count = object.getOptionalInt64(key);
+  return count ? std::optional(atLeastZero(*count)) : std::nullopt;
+}
+
+std::string inQuotes(const std::string& text) { return '"' + text + '"'; }
+
+}  // namespace kmx::channels
