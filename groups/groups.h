@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -25,10 +26,14 @@ class Multi;
 namespace yul::io {
 class AsyncLoop;
 }
+namespace kgx::core {
+class Engine;
+}
 namespace kmx::core {
 class AvatarManager;
 class BusClient;
 class CmimeMessenger;
+class HvxMessenger;
 class VirtualGoodsManager;
 }  // namespace kmx::core
 namespace kmx::data {
@@ -50,9 +55,14 @@ namespace kmx::marlow {
 class Service;
 class Transport;
 
-// The groups engine: groups of users with chats, pictures, lists and a calendar. It has databases,
-// a configuration and a protocol of its own, and shares the relay with the core. So far it only has
-// its storage.
+// The groups engine: groups of users with chats, pictures, lists and a calendar. It has a database,
+// a configuration and protocols of its own, and shares the relay with the core. No server holds a
+// group: each member's device has all of it, as records in named tables, and tells the others of
+// its changes. core/host/engine.h lists the engine's objects. The way of a message, by their names:
+//
+//   to the members   requests, chats.sending, a queue of syncSender, hub, transport, kgxd
+//   from a member    kgxd, transport, syncReceiver, its table of record kinds, chats.receiving, ui
+//   of a join        kgxk, invitations, keyManager; then the group's records go as above
 class Groups {
  public:
   struct Neighbours {
@@ -67,6 +77,7 @@ class Groups {
     ZTL::ZTL& analytics;
     Transport& transport;
     hvx::YulImSender& sender;
+    core::HvxMessenger& hvxMessenger;
     core::CmimeMessenger& cmime;
     core::BusClient& bus;
     core::VirtualGoodsManager& goods;
@@ -108,7 +119,7 @@ class Groups {
 
  private:
   const Neighbours core_;
-  const Options options_;
+  std::unique_ptr<kgx::core::Engine> engine_;
 };
 
 }  // namespace kmx::marlow

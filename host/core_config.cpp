@@ -5,29 +5,17 @@
 #include "ports/device/service.h"
 #include "runtime/log/log.h"
 #include "runtime/log/sinks.h"
+#include "runtime/main/declaration.h"
 #include "runtime/main/main.h"
 #include "security/shared_values.h"
 
 namespace kmx::marlow {
 namespace {
 
-namespace po = boost::program_options;
-
 using Mode = yul::main::oct<std::uint16_t>;
 using Path = std::filesystem::path;
 using Paths = std::vector<Path>;
 using Strings = std::vector<std::string>;
-
-// Declares options whose type is that of their default.
-struct Declaration {
-  po::options_description& options;
-
-  template <typename T>
-  void operator()(const char* key, const T& value) const {
-    options.add_options()(key, po::value<T>()->default_value(value, ""));
-  }
-  void operator()(const char* key, const char* text) const { (*this)(key, std::string(text)); }
-};
 
 }  // namespace
 
@@ -36,7 +24,7 @@ const std::string defaultProfileServiceUrl = "https://profile.invalid/";
 void declareCoreOptions(yul::main::Main& main, const Path& dataBase, const Path& configBase) {
   main.defaultConfigFile = configBase / "kmxcore" / "kmxcore.cfg";
 
-  const Declaration option{main.configFileOptions};
+  const yul::main::Declaration option{main.configFileOptions};
   option("dataDir", dataBase / "kmxcore");
   option("logToFiles", true);
   option("logMaxOldFiles", 2u);

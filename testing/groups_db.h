@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "groups/core/group.h"
-#include "groups/core/profile.h"
+#include "groups/core/group/group.h"
+#include "groups/core/host/profile.h"
 #include "groups/storage/database_manager.h"
 #include "testing/sqlite.h"
 #include "testing/temp_dir.h"

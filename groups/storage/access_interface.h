@@ -32,6 +32,7 @@ std::ostream& operator<<(std::ostream& out, const Table& table);
 // What groups read of themselves. Failures of the database are logged and count as nothing found.
 class AccessInterface {
  public:
+  virtual const yul::pin::Pin& localPin() const = 0;
   virtual bool readGroups(std::vector<data::Group>& groups) = 0;  // false: unable to
   virtual bool hasRecord(std::uint32_t groupId, Table table, const std::string& key) = 0;
   virtual std::optional<Record> getRecord(std::uint32_t groupId, Table table,

@@ -1,8 +1,8 @@
 #include "groups/storage/database_manager.h"
 
 #include "groups/common/text.h"
-#include "groups/core/group.h"
-#include "groups/core/profile.h"
+#include "groups/core/group/group.h"
+#include "groups/core/host/profile.h"
 #include "groups/storage/device/member_repair.h"
 #include "runtime/db/transaction.h"
 #include "runtime/text/hex.h"

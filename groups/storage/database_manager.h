@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "groups/core/group_picture.h"
-#include "groups/core/group_update_item.h"
+#include "groups/core/news/group_update_item.h"
+#include "groups/media/pictures/group_picture.h"
 #include "groups/storage/chats/chat_store.h"
 #include "groups/storage/chats/conversation_store.h"
 #include "groups/storage/connection.h"

@@ -3,7 +3,7 @@
 #include "groups/common/files.h"
 #include "groups/common/text.h"
 #include "groups/storage/outbox/persisted_connection.h"
-#include "groups/sync/message_context.h"
+#include "groups/sync/wire/message_context.h"
 #include "runtime/io/async_loop.h"
 #include "testing/captured_log.h"
 #include "testing/groups_db.h"

@@ -336,6 +336,7 @@ Main::Main(yul::io::AsyncLoop& loop, const ComponentOptions& options, Service& s
                .analytics = analytics(service),
                .transport = transport_,
                .sender = sender_,
+               .hvxMessenger = hvxMessenger_,
                .cmime = cmime_,
                .bus = bus_,
                .goods = goods_,

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "groups/core/contact.h"
+#include "groups/core/contacts/contact.h"
 
 namespace kgx::core {
 struct Profile;

@@ -2,7 +2,7 @@
 
 #include "groups/common/data_buffer.h"
 #include "groups/common/text.h"
-#include "groups/core/profile.h"
+#include "groups/core/host/profile.h"
 #include "groups/storage/connection.h"
 #include "security/kp_crypto.h"
 

@@ -57,6 +57,8 @@ class SharedDatabase : public AccessInterface {
 
   SharedDatabase(Connection& db, const core::Profile& profile) : db_(db), profile_(profile) {}
 
+  const yul::pin::Pin& localPin() const override;
+
   // Groups
   std::uint32_t getNumberOfGroups();
   bool readGroupIds(std::vector<std::uint32_t>& ids);

@@ -1,4 +1,5 @@
-#include "groups/core/group.h"
+#include "groups/core/group/group.h"
+#include "groups/core/host/profile.h"
 #include "groups/storage/connection.h"
 #include "groups/storage/records/shared_database.h"
 
@@ -31,6 +32,8 @@ std::optional<data::Group> readFirst(Query& row, AccessInterface& db) {
 }
 
 }  // namespace
+
+const yul::pin::Pin& SharedDatabase::localPin() const { return profile_.pin; }
 
 std::uint32_t SharedDatabase::getNumberOfGroups() {
   return orElse(0u, Failure(2, "::getNumberOfGroups: failed;"), [&] {

@@ -2,7 +2,7 @@
 
 #include "groups/common/errors.h"
 #include "groups/common/text.h"
-#include "groups/core/profile.h"
+#include "groups/core/host/profile.h"
 #include "groups/storage/connection.h"
 #include "groups/storage/records/shared_database.h"
 

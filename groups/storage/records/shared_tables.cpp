@@ -3,7 +3,7 @@
 #include <ostream>
 
 #include "groups/common/text.h"
-#include "groups/core/profile.h"
+#include "groups/core/host/profile.h"
 #include "groups/storage/connection.h"
 #include "groups/storage/records/shared_database.h"
 #include "runtime/db/transaction.h"

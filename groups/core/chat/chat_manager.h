@@ -1,0 +1,63 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+#include "groups/forward.h"
+
+namespace kgx::core {
+
+class ChatOrdering;
+class ChatReceiving;
+class ChatSending;
+class ChatStateChanges;
+class ChatsTableUpgrade;
+class PendingStickerManager;
+
+// The messages in the chats of groups.
+class ChatManager {
+ public:
+  struct Neighbours {
+    yul::io::AsyncLoop& loop;
+    const Outside& outside;
+    const Profile& profile;
+    database::DatabaseManager& db;
+    ResponseManager& ui;
+    metrics::Emitter& emitter;
+    GroupUriManager& uris;
+    ContactManager& contacts;
+    NotificationManager& notifications;
+    ConversationManager& conversations;
+    TypingManager& typing;
+    PictureManager& pictures;
+    sync::GroupSyncSender& syncSender;
+  };
+  struct Options {
+    std::filesystem::path photosDirectory;
+    std::string updateNotice;  // ends the text for members who don't know a kind
+  };
+
+  ChatManager(Neighbours neighbours, Options options);
+  ~ChatManager();
+  ChatManager(const ChatManager&) = delete;
+  ChatManager& operator=(const ChatManager&) = delete;
+
+  // The user interface has asked for the list "groupMessage", so it wants to hear of that list.
+  bool showChatMessage = false;
+
+ private:
+  const Neighbours core_;
+
+ public:
+  const Options options;
+
+  const std::unique_ptr<ChatSending> sending;
+  const std::unique_ptr<ChatReceiving> receiving;
+  const std::unique_ptr<ChatOrdering> ordering;          // and listing
+  const std::unique_ptr<ChatStateChanges> stateChanges;  // deleting, recalling, clearing
+  const std::unique_ptr<PendingStickerManager> stickers;
+  const std::unique_ptr<ChatsTableUpgrade> upgrade;  // of what old versions left
+};
+
+}  // namespace kgx::core

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <optional>
+
+#include "groups/core/contacts/contact.h"
+#include "groups/core/contacts/contact_manager.h"
+#include "groups/core/host/profile.h"
+#include "runtime/concern.h"
+
+namespace kgx::core {
+
+// The user's own contact, and his name, message and avatar in every group.
+class SelfContact : public yul::Concern<ContactManager> {
+ public:
+  using Concern::Concern;
+
+  std::optional<data::Contact> getSelfContact();  // made when missing
+  bool updateMyProfile(ProfileChange::type change);
+  bool updateMyAvatar();
+};
+
+}  // namespace kgx::core

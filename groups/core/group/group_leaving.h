@@ -1,0 +1,20 @@
+#pragma once
+
+#include "groups/core/group/group_manager.h"
+#include "groups/forward.h"
+#include "runtime/concern.h"
+
+namespace kgx::core {
+
+// Ends the user's part in a group.
+class GroupLeaving : public yul::Concern<GroupManager> {
+ public:
+  using Concern::Concern;
+
+  bool leaveGroup(const data::Group& group);  // hands on what only he can, then deletes it here
+  // With send, every member is told that it is out; with removeFromServer, the backup that he is.
+  bool deleteGroup(const data::Group& group, bool send, bool removeFromServer);
+  void clearGroupFromUi(const data::Group& group);
+};
+
+}  // namespace kgx::core

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "groups/core/news/group_update_item.h"
+#include "groups/forward.h"
+
+namespace kgx::core {
+
+// Each group's list of what happened in it. The entries never leave the device.
+class GroupUpdateManager {
+ public:
+  using Updates = std::vector<data::GroupUpdateItem>;
+  struct Neighbours {
+    database::DatabaseManager& db;
+    ResponseManager& ui;
+    ContactManager& contacts;
+    NotificationManager& notifications;
+  };
+
+  explicit GroupUpdateManager(Neighbours neighbours);
+  GroupUpdateManager(const GroupUpdateManager&) = delete;
+  GroupUpdateManager& operator=(const GroupUpdateManager&) = delete;
+
+  // Stores and shows an entry, unless it is from before the user joined. Its key, its name resolver
+  // and that it is unread are filled in here.
+  void sendUpdate(data::GroupUpdateItem item);
+
+  // The newest; group 0: of all groups.
+  bool getUpdates(std::uint32_t groupId, Updates& items);
+  bool getUpdates(std::uint32_t groupId, const std::vector<std::string>& updateIds, Updates& items);
+  // Marks as read: one, those of a group, or all.
+  bool clearSplatUpdates(const std::optional<std::string>& groupUri,
+                         const std::optional<std::string>& updateId = {});
+
+ private:
+  const Neighbours core_;
+};
+
+}  // namespace kgx::core

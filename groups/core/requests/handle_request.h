@@ -1,0 +1,34 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "groups/common/uri.h"
+#include "groups/core/group/group.h"
+#include "groups/core/requests/request_manager.h"
+#include "groups/core/ui/request.h"
+#include "groups/forward.h"
+#include "runtime/json/reader.h"
+
+namespace kgx::core {
+
+// One request of the user interface, as its handler gets it. Reading a member that is missing or of
+// another kind throws, which ends the request.
+struct HandleRequest {
+  static constexpr char logName[] = "KGX::core::HandleRequest";
+
+  std::string text(std::string_view key) const { return body.get(key).asString(); }
+  utils::Uri uri(std::string_view key) const { return body.get(key).as<utils::Uri>(); }
+  std::optional<data::Group> group() const;  // that "groupUri" names
+
+  // The first 2000 characters of what a user wrote; for the log, say what it is: "caption".
+  std::string shortened(std::string text, const char* what) const;
+
+  const RequestManager::Neighbours& core;
+  protocol::Request request;
+  std::string_view name;
+  JsonObject body;
+};
+
+}  // namespace kgx::core

@@ -1,0 +1,103 @@
+#include "groups/core/ui/response_manager.h"
+
+#include "groups/core/host/outside.h"
+#include "runtime/log/log.h"
+#include "runtime/log/names.h"
+
+namespace kgx::core {
+
+namespace {
+
+constexpr std::size_t maxMessageSize = 31744;  // bytes
+constexpr std::size_t roomForEnd = 15;
+
+const char* nameOf(ListKind kind) {
+  constexpr const char* names[] = {"listAll",    "listElements", "listAdd",
+                                   "listChange", "listRemove",   "listChunk"};
+  return names[static_cast<int>(kind)];
+}
+
+std::string writeMessage(std::string_view name, const auto& writeBody) {
+  std::string text;
+  {
+    JsonWriter message(text);
+    auto body = message.addObject(name);
+    writeBody(body, text);
+  }
+  return text;
+}
+
+}  // namespace
+
+std::ostream& operator<<(std::ostream& out, ListKind kind) { return out << nameOf(kind); }
+
+ResponseManager::ResponseManager(Neighbours neighbours, Options options)
+    : options(std::move(options)), core_(neighbours) {}
+
+void ResponseManager::sendListMessage(std::string_view type, ListKind kind,
+                                      const std::vector<std::string>& elements, const ListId& id,
+                                      const Request& request) const {
+  const bool isAnswer = kind == ListKind::listAll || kind == ListKind::listElements;
+  if (elements.empty() && !isAnswer) return;
+  std::optional<std::string> cookie;
+  if ((kind == ListKind::listElements || kind == ListKind::listAdd) && !request.cookie.empty())
+    cookie = request.cookie;
+
+  auto next = elements.begin();
+  std::size_t sent = 0;
+  const auto fill = [&](yul::json::Array list, const std::string& text) {
+    for (const std::size_t before = sent; next != elements.end(); ++next) {
+      if (text.size() + next->size() + roomForEnd <= maxMessageSize) {
+        list.addRaw(*next);
+        ++sent;
+      } else if (sent != before) {
+        break;
+      } else {
+        YUL_LOG(2) << logName << "::prv_sendListMessage: Skipping oversize message";
+      }
+    }
+  };
+  std::vector<std::string> messages;
+  if (isAnswer) {
+    messages.push_back(writeMessage(nameOf(kind), [&](JsonWriter& body, auto&) {
+      body.add("type", type).addOptional("id", id).addOptional("cookie", cookie);
+    }));
+  }
+  do {
+    messages.push_back(writeMessage(
+        nameOf(isAnswer ? ListKind::listChunk : kind), [&](JsonWriter& body, auto& text) {
+          fill(body.add("type", type).addOptional("id", id).addArray("elements"), text);
+          if (!isAnswer) body.addOptional("cookie", cookie);
+          if (isAnswer && next == elements.end()) body.add("last", true);
+        }));
+  } while (next != elements.end());
+
+  const std::string destination = isAnswer ? request.from : "";
+  YUL_LOG(5) << logName << ": Send " << kind << " type=\"" << type << '"'
+             << (cookie ? " cookie=\"" + *cookie + '"' : "") << " msgs=" << messages.size()
+             << " elements=" << sent << " to=" << (destination.empty() ? "all" : destination);
+  for (const auto& message : messages) prv_sendMessage(message, destination);
+}
+
+void ResponseManager::prv_sendCustomMessage(std::string_view name,
+                                            const std::function<void(JsonWriter&)>& write,
+                                            const Request& request) const {
+  const std::string message = writeMessage(name, [&](JsonWriter& body, auto&) {
+    write(body);
+    if (!request.cookie.empty()) body.add("cookie", request.cookie);
+  });
+  YUL_LOG(5) << logName
+             << "::prv_sendCustomMessage to=" << (request.from.empty() ? "all" : request.from)
+             << ": \"" << name << '"';
+  prv_sendMessage(message, request.from);
+}
+
+void ResponseManager::prv_sendMessage(const std::string& text,
+                                      const std::string& destination) const {
+  if (options.logMessages)
+    YUL_LOG(4) << logName << ": Sending message" << (destination.empty() ? "" : " to ")
+               << destination << ": " << text.size() << " bytes";
+  core_.outside.sendUiMessage(text);
+}
+
+}  // namespace kgx::core

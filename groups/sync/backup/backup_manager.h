@@ -1,0 +1,59 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "groups/forward.h"
+
+namespace kgx::core {
+
+class RecoveryHelper;
+class Restorer;
+
+// The server keeps who is in which group. With that, a user on a new device is invited again by a
+// member of each of his groups.
+class BackupManager {
+ public:
+  struct Neighbours {
+    yul::io::AsyncLoop& loop;
+    const Profile& profile;
+    database::DatabaseManager& db;
+    ResponseManager& ui;
+    GlobalsManager& globals;
+    GroupManager& groups;
+    invite::InvitationManager& invitations;
+    hvx::PersistedHVXConnection& kgxd;
+    proxy::MessageSender& server;
+    sync::GroupSyncSender& syncSender;
+  };
+  struct Options {
+    std::chrono::seconds kickDeliveryTimeout{30};
+  };
+
+  BackupManager(Neighbours neighbours, Options options);
+  ~BackupManager();
+  BackupManager(const BackupManager&) = delete;
+  BackupManager& operator=(const BackupManager&) = delete;
+
+  void requestCreateGroupBackup(const data::Group& group);
+  void requestAddSelfToGroupBackup(const data::Group& group);
+  // Without a registration id: the user himself.
+  void requestRemoveMemberFromGroupBackup(const std::string& groupName,
+                                          const std::string& serverGroupId,
+                                          std::optional<std::int64_t> registrationId = {});
+  void handleSharedGroupUpdateResponse(const yul::yul_im::SharedGroupUpdateResponse& response);
+
+ private:
+  const Neighbours core_;
+
+ public:
+  const Options options;
+
+  const std::unique_ptr<Restorer> restorer;      // on the new device
+  const std::unique_ptr<RecoveryHelper> helper;  // on that of the member
+};
+
+}  // namespace kgx::core

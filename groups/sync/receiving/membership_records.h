@@ -1,0 +1,21 @@
+#pragma once
+
+#include "groups/forward.h"
+#include "groups/sync/receiving/group_sync_receiver.h"
+#include "runtime/concern.h"
+
+namespace kgx::sync {
+
+// Greets new members, follows removals, and shows what changes of a group and its members.
+class MembershipRecords : public yul::Concern<GroupSyncReceiver> {
+ public:
+  using Concern::Concern;
+
+  bool handleGroupMembersMessage(const ReceivedRecord& in);
+  bool handleAdminMessage(const ReceivedRecord& in);
+  bool handleMemberInfoMessage(const ReceivedRecord& in);
+  bool handleStatusMessageMessage(const ReceivedRecord& in);
+  bool handleServerMessage(const ReceivedRecord& in);
+};
+
+}  // namespace kgx::sync

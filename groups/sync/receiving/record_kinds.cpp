@@ -1,0 +1,131 @@
+#include "groups/sync/receiving/record_kinds.h"
+
+#include <algorithm>
+
+#include "groups/common/text.h"
+#include "groups/core/chat/chat_manager.h"
+#include "groups/core/chat/chat_receiving.h"
+#include "groups/core/conversations/conversation_manager.h"
+#include "groups/core/conversations/typing_manager.h"
+#include "groups/core/tasks/incoming_tasks.h"
+#include "groups/core/tasks/task_manager.h"
+#include "groups/media/appointments/group_calendar_manager.h"
+#include "groups/media/pictures/incoming_pictures.h"
+#include "groups/media/pictures/picture_manager.h"
+#include "groups/sync/receiving/membership_records.h"
+#include "groups/sync/receiving/received_record.h"
+#include "runtime/log/log.h"
+
+namespace kgx::sync {
+
+namespace {
+
+using Context = RecordKind::Context;
+using enum RecordKind::When;
+
+constexpr char logName[] = "KGX::sync::GroupSyncReceiver";
+
+template <bool (MembershipRecords::*handle)(const ReceivedRecord&)>
+bool membership(const Context& to, const ReceivedRecord& in) {
+  return (to.members.*handle)(in);
+}
+
+bool accept(const Context&, const ReceivedRecord&) { return true; }
+
+bool chatMessage(const Context& to, const ReceivedRecord& in) {
+  return to.core.chats.receiving->handleIncomingChatMessage(in);
+}
+
+bool typing(const Context& to, const ReceivedRecord& in) {
+  const Pin member = utils::pin::fromString(in.record.key);
+  const std::string* table = in.record.text();
+  if (member == Pin() || !table || table->empty()) {
+    YUL_LOG(2) << logName << "::prv_handleImtMessage: pin or conversation table name is empty.";
+  } else {
+    to.core.typing.handleImtListUpdate(in.groupId, member, *table);
+  }
+  return true;
+}
+
+bool conversationMetadata(const Context& to, const ReceivedRecord& in) {
+  auto& conversations = to.core.conversations;
+  if (in.record.key == keys::epoch)
+    return conversations.handleIncomingDeleteConversationMessage(in);
+  if (in.record.key == keys::ttl) conversations.handleIncomingEditConversationOptionsMessage(in);
+  return true;
+}
+
+bool taskItem(const Context& to, const ReceivedRecord& in) {
+  return to.core.tasks.incoming->handleIncomingTaskItemMessage(in);
+}
+
+bool taskComment(const Context& to, const ReceivedRecord& in) {
+  return to.core.tasks.incoming->handleIncomingTaskListCommentMessage(in);
+}
+
+bool taskListMetadata(const Context& to, const ReceivedRecord& in) {
+  return in.record.key != keys::epoch ||
+         to.core.tasks.incoming->handleIncomingDeleteTaskListMessage(in);
+}
+
+bool picture(const Context& to, const ReceivedRecord& in) {
+  to.core.pictures.incoming->handleIncomingPicture(in);
+  return true;
+}
+
+bool pictureComment(const Context& to, const ReceivedRecord& in) {
+  to.core.pictures.incoming->handleIncomingPictureComment(in);
+  return true;
+}
+
+bool pictureFile(const Context& to, const ReceivedRecord& in) {
+  return in.operation != RecordOperation::Created ||
+         to.core.pictures.incoming->handleIncomingPhotosORecordMessage(in);
+}
+
+bool appointment(const Context& to, const ReceivedRecord& in) {
+  auto& calendar = to.core.calendar;
+  if (in.operation == RecordOperation::Created)
+    return calendar.handleIncomingCalendarAddMessage(in);
+  if (in.operation == RecordOperation::Updated)
+    return calendar.handleIncomingCalendarChangeMessage(in);
+  return calendar.handleIncomingCalendarRemoveMessage(in);
+}
+
+// All that members say to each other. No prefix begins with another.
+constexpr RecordKind kinds[] = {
+    {tables::groupMembers, Always, membership<&MembershipRecords::handleGroupMembersMessage>},
+    {tables::admin, IfApplied, membership<&MembershipRecords::handleAdminMessage>},
+    {tables::memberInfo, IfApplied, membership<&MembershipRecords::handleMemberInfoMessage>},
+    {tables::statusMessage, IfApplied, membership<&MembershipRecords::handleStatusMessageMessage>},
+    {tables::server, IfApplied, membership<&MembershipRecords::handleServerMessage>},
+
+    {tables::messages, InsteadOfStoring, chatMessage},
+    {tables::contexts, InsteadOfStoring, chatMessage},
+    {tables::typing, InsteadOfStoring, typing},
+    {"~Metadata:IM:", IfApplied, conversationMetadata},
+
+    {tables::lists, IfApplied, taskItem},
+    {tables::listComments, IfApplied, taskComment},
+    {"~Metadata:Lists:", IfApplied, taskListMetadata},
+
+    {tables::pictures, IfApplied, picture},
+    {tables::pictureCaptions, IfApplied, picture},
+    {"PHOTOS:K", IfApplied, pictureComment},
+    {tables::pictureFiles, IfApplied, pictureFile},
+    {tables::calendar, IfApplied, appointment},
+
+    {tables::displaySizes, IfApplied, accept},
+    {tables::pictureVersions, IfApplied, accept},
+    {tables::inbox, IfApplied, accept},
+};
+
+}  // namespace
+
+const RecordKind* findRecordKind(std::string_view table) {
+  const auto kind = std::ranges::find_if(
+      kinds, [&](const RecordKind& each) { return table.starts_with(each.tablePrefix); });
+  return kind == std::end(kinds) ? nullptr : kind;
+}
+
+}  // namespace kgx::sync

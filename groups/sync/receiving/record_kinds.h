@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string_view>
+
+#include "groups/forward.h"
+#include "groups/sync/receiving/group_sync_receiver.h"
+
+namespace kgx::sync {
+
+// What is done with the records of some tables.
+struct RecordKind {
+  struct Context {
+    const GroupSyncReceiver::Neighbours& core;
+    MembershipRecords& members;
+  };
+  enum When {
+    InsteadOfStoring,
+    IfApplied,  // after it was stored or deleted
+    Always,     // also when the stored one has won
+  };
+
+  std::string_view tablePrefix;
+  When when;
+  bool (*handle)(const Context& context, const ReceivedRecord& in);  // false is only logged
+};
+
+const RecordKind* findRecordKind(std::string_view table);  // null: its records are only stored
+
+}  // namespace kgx::sync

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+
+#include "groups/forward.h"
+
+namespace kgx::sync {
+
+// Between the relay and the groups' data: stores what comes until it is applied, finds its group,
+// opens it, and answers those who write to a group that isn't here.
+class GroupTransportMessenger {
+ public:
+  struct Neighbours {
+    const core::Outside& outside;
+    const core::Profile& profile;
+    database::DatabaseManager& db;
+    const yul::crypto::KpCrypto& crypto;
+    core::GlobalsManager& globals;
+    invite::InvitationManager& invitations;
+    core::KeyManager& keyManager;
+    hvx::PersistedHVXConnection& kgxd;
+    GroupSyncSender& syncSender;
+    GroupSyncReceiver& syncReceiver;
+    InactiveMemberChecker& inactiveMembers;
+  };
+  struct Options {
+    std::uint64_t recoveryWait;  // milliseconds after a recovery in which no group is left
+  };
+
+  GroupTransportMessenger(Neighbours neighbours, Options options);
+  GroupTransportMessenger(const GroupTransportMessenger&) = delete;
+  GroupTransportMessenger& operator=(const GroupTransportMessenger&) = delete;
+
+  void sendGroupSyncMessage(const utils::PinSet& destinations,
+                            const msg::kgxd::OutgoingKgxdMessage& message,
+                            const hvx::SendOptions& sendOptions);
+
+  void onMessageReceived(msg::MessageContext& message);
+  void onDeliveryNotificationReceived(const Pin& destination, bool delivered);
+  bool processStoredMessages();  // those that the last run didn't finish; always true
+
+  const Options options;
+
+ private:
+  const Neighbours core_;
+};
+
+}  // namespace kgx::sync

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+
+#include "groups/common/pin_set.h"
+#include "groups/forward.h"
+
+namespace kgx::sync {
+
+// Who of a group can be reached. An admin's device removes those who couldn't for too long.
+class InactiveMemberChecker {
+ public:
+  struct Neighbours {
+    const core::Profile& profile;
+    database::DatabaseManager& db;
+    core::ResponseManager& ui;
+    metrics::Emitter& emitter;
+    core::GroupManager& groups;
+    core::ContactManager& contacts;
+    core::GroupUpdateManager& updates;
+    GroupSyncSender& syncSender;
+  };
+  struct Options {  // milliseconds; 0: never
+    std::uint64_t checkInterval;
+    std::uint64_t questionableThreshold;
+    std::uint64_t offlineThreshold;
+  };
+
+  InactiveMemberChecker(Neighbours neighbours, Options options);
+  InactiveMemberChecker(const InactiveMemberChecker&) = delete;
+  InactiveMemberChecker& operator=(const InactiveMemberChecker&) = delete;
+
+  // The reachable.
+  utils::PinSet checkMembers(const data::Group& group, const utils::PinSet& members);
+  // Shows it.
+  void memberReady(const data::Group& group, const Pin& member, bool isAdmin, bool joinedAfterSelf);
+  void setOutOfCoverage(const Pin& member, bool outOfCoverage);
+  bool deleteInactiveGroupContact(std::uint32_t groupId, const utils::Uri& contact);
+
+  const Options options;
+
+ private:
+  const Neighbours core_;
+};
+
+}  // namespace kgx::sync

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+
+#include "groups/core/host/outside.h"
+#include "groups/forward.h"
+#include "groups/storage/outbox/persisted_connection.h"
+#include "groups/sync/relay/send_options.h"
+
+namespace kgx::hvx {
+
+// One of the engine's two content types on the relay. What goes out is stored first, and sent again
+// until the relay's reports settle it.
+class PersistedHVXConnection : public database::PersistedConnection {
+ public:
+  using SendResult = yul::hvx::RateLimiter::SendResult;
+  using DeliveryListener =
+      std::function<void(const utils::PinSet& delivered, const std::string& foreignKeyData)>;
+  using SendFailedListener =
+      std::function<void(const std::string& subtype, const std::string& foreignKeyData)>;
+  struct Neighbours {
+    yul::io::AsyncLoop& loop;
+    const core::Outside& outside;
+    const core::Profile& profile;
+    database::DatabaseManager& db;
+    core::Core& hub;
+  };
+  struct Options {
+    std::string type;  // unsent::kgxk or unsent::kgxd
+    std::string serverKey;
+    Settings retries;
+    core::Outside::Relay relay;
+    std::function<void(msg::MessageContext& message)> receive;
+    // The relay has a message for this PIN, or has delivered it.
+    std::function<void(const Pin& destination, bool delivered)> onDestination;
+  };
+
+  PersistedHVXConnection(Neighbours neighbours, Options options);
+
+  SendResult::type sendMessage(const utils::PinSet& destinations,
+                               const msg::OutgoingOuterMessage& message,
+                               const SendOptions& sendOptions = {});
+
+  // Each replaces the one before.
+  void addDeliveryListener(const std::string& subtype, DeliveryListener listener) {
+    deliveryListeners_[subtype] = std::move(listener);
+  }
+  void setSendFailedListener(SendFailedListener listener) { sendFailed_ = std::move(listener); }
+
+  yul::hvx::DeliveryResult::type receiveMessage(const yul::hvx::MessageIn& message);
+  void receiveDeliveryNotification(const yul::hvx::DeliveryInfo& info);
+
+  const Options options;
+
+ private:
+  bool pro_retry() override;
+
+  const Neighbours core_;
+  std::map<std::string, DeliveryListener> deliveryListeners_;  // by sub-type
+  SendFailedListener sendFailed_;
+};
+
+}  // namespace kgx::hvx

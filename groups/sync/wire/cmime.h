@@ -1,0 +1,21 @@
+#pragma once
+
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+#include "groups/forward.h"
+
+namespace kgx::cmime {
+
+// An invitation's bytes inside a text message of the CMIME channel.
+struct invalid_message : virtual std::runtime_error {
+  explicit invalid_message(const std::string& detail)
+      : std::runtime_error("KGX::cmime::invalid_message: " + detail) {}
+};
+
+std::string buildMessageFromPager(const Pin& to, const Pin& from, const std::string& subject,
+                                  const std::string& body, std::string_view invitation);
+std::string parseMessageFromPager(std::string_view message);  // the bytes; throws invalid_message
+
+}  // namespace kgx::cmime
