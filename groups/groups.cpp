@@ -1,7 +1,5 @@
 #include "groups/groups.h"
 
-#include <sstream>
-
 #include "groups/common/profiler.h"
 #include "groups/core/chat/pending_sticker_manager.h"
 #include "groups/core/conversations/conversation_search.h"
@@ -14,6 +12,7 @@
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/enumerations.h"
 #include "runtime/log/log.h"
+#include "runtime/text/printed.h"
 #include "services/goods/virtual_goods_manager.h"
 #include "services/profile_service/bus_client.h"
 #include "store/id_generator.h"
@@ -26,12 +25,6 @@ namespace kmx::marlow {
 namespace {
 
 constexpr char coreLogName[] = "KGX::core::Core";
-
-std::string nameOf(auto value) {
-  std::ostringstream name;
-  name << value;
-  return name.str();
-}
 
 kgx::core::Outside outsideOf(const Groups::Neighbours& core) {
   return {
@@ -56,11 +49,15 @@ kgx::core::Outside outsideOf(const Groups::Neighbours& core) {
                      return core.transport.sendKgxd(message, std::move(onDequeue), true);
                    },
                .sendFromQueue = [&] { core.transport.sendKgxdFromQueue(); }},
-      .sendYulIm = [&](auto& pins,
-                       auto frame) { return nameOf(core.sender.sendProxied(pins, frame).result); },
+      .sendYulIm =
+          [&](auto& pins, auto frame) {
+            return yul::string::printed(core.sender.sendProxied(pins, frame).result);
+          },
       .sendCmime = [&](auto& to, auto message) { return core.cmime.sendProxied(to, message); },
       .onRelayError =
-          [&](auto error) { core.hvxMessenger.serviceState->updateDisabled(error, true); },
+          [&](auto error) {
+            core.hvxMessenger.serviceState->updateDisabled(error, "groups", nullptr, true);
+          },
       .getGroupMembers =
           [&](auto& id, auto lastRequest, auto& reason, auto handler) {
             core.bus.getGroupMembers(id, lastRequest, reason, std::move(handler));
@@ -134,7 +131,7 @@ void Groups::publishProfile(const data::Profile& profile, core::AvatarManager& a
        .displayName = profile->displayName,
        .personalMessage = profile->personalMessage,
        .avatarHash = profile->avatarHash,
-       .setupState = nameOf(profile.setupState()),
+       .setupState = yul::string::printed(profile.setupState()),
        .blocked = profile->isBlocked,
        .guid = profile->guid,
        .isProtectionAllowed = can(Capabilities::ProtectionAllowed),

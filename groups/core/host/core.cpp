@@ -1,7 +1,6 @@
 #include "groups/core/host/core.h"
 
 #include <algorithm>
-#include <sstream>
 
 #include "groups/core/contacts/contact_manager.h"
 #include "groups/core/contacts/self_contact.h"
@@ -33,6 +32,7 @@
 #include "groups/sync/server/persisted_proxy.h"
 #include "runtime/guarded.h"
 #include "runtime/log/log.h"
+#include "runtime/text/printed.h"
 #include "runtime/unbuilt.h"
 
 namespace kgx::core {
@@ -176,9 +176,7 @@ void Core::sendKickMessage(std::uint32_t groupId, const Pin& member) try {
 
 void Core::hvxErrorNotification(yul::hvx::DeliveryInfo::Error::type error) {
   YUL_LOG(6) << logName << "::pro_hvxErrorNotification " << error;
-  std::ostringstream name;
-  name << error;
-  if (!std::ranges::count(options.reportedHvxErrors, name.str())) return;
+  if (!std::ranges::count(options.reportedHvxErrors, yul::string::printed(error))) return;
   YUL_LOG(5) << logName << " notify kmxcore";
   core_.server.sendHvxError(error);
 }

@@ -2,6 +2,7 @@
 
 #include "groups/core/host/setup.h"
 #include "groups/storage/outbox/persisted_connection.h"
+#include "runtime/io/timer_task.h"
 
 namespace kgx::core {
 

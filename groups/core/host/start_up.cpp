@@ -6,6 +6,7 @@
 #include "groups/core/conversations/conversation_upgrades.h"
 #include "groups/core/group/group_repairs.h"
 #include "groups/core/host/engine.h"
+#include "groups/core/host/setup.h"
 #include "groups/core/host/startup_manager.h"
 #include "groups/media/pictures/gallery.h"
 #include "groups/media/pictures/picture_deletion.h"

@@ -1,0 +1,60 @@
+#include "testing/groups_engine.h"
+
+#include "runtime/text/files.h"
+
+namespace testing_support {
+
+using kgx::core::Engine;
+using kgx::core::Outside;
+using SendResult = yul::hvx::RateLimiter::SendResult;
+
+TestEngine::TestEngine(yul::io::AsyncLoop& loop, const std::string& pin,
+                       std::int64_t registrationId, const std::string& settings)
+    : http_(curl_, loop, {}), images_(folder_.path()) {
+  yul::string::writeFile(folder_ / "kgxgroups.cfg", settings, 0600);
+  engine_ = std::make_unique<Engine>(
+      Outside{.loop = loop,
+              .http = http_,
+              .sqlite = sqlite(),
+              .crypto = crypto(),
+              .keyStore = keyStore_,
+              .images = images_,
+              .analytics = nullptr,
+              .sendUiMessage = [this](auto& json) { shown.push_back(json); },
+              .nextId = [this] { return ++lastId_; },
+              .count = [](auto&&...) {},
+              .kgxk = prv_relay(kgx::unsent::kgxk),
+              .kgxd = prv_relay(kgx::unsent::kgxd),
+              .sendYulIm = [](auto&&...) { return "Sent"; },
+              .sendCmime = [](auto&&...) { return SendResult::Sent; },
+              .onRelayError = [](auto) {},
+              .getGroupMembers = [](auto&&...) {},
+              .internalStickerId = [](auto&&...) { return std::nullopt; },
+              .externalStickerIds = [](auto&&...) { return false; }},
+      Engine::Options{.dataDirectory = folder_.path(), .configurationDirectory = folder_.path()});
+  engine_->profileSubscriber.handleKmxProfileUpdate({.pin = kgx::Pin(pin),
+                                                     .registrationId = registrationId,
+                                                     .encryptedRegistrationKey = "key",
+                                                     .displayName = "User " + pin,
+                                                     .personalMessage = {},
+                                                     .avatarHash = {},
+                                                     .setupState = "Success",
+                                                     .blocked = false,
+                                                     .guid = "KMX_P2P",
+                                                     .isProtectionAllowed = true,
+                                                     .isAutoPassphraseSupported = false,
+                                                     .protectedMessageExpiry = {},
+                                                     .loadAvatar = {}});
+  engine_->hub.onTransportConnected(true);
+}
+
+Outside::Relay TestEngine::prv_relay(const char* type) {
+  return {.send =
+              [this, type](const yul::hvx::MessageOut& message, auto) {
+                sent.push_back({type, message.qualifiers, message.id, std::string(message.data)});
+                return SendResult::Sent;
+              },
+          .sendFromQueue = [] {}};
+}
+
+}  // namespace testing_support
