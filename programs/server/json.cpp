@@ -84,4 +84,10 @@ std::string detail::fill(std::string_view form, std::initializer_list<Filling> v
   return text.append(form);
 }
 
+Raw arrayOf(const std::vector<std::string>& elements) {
+  std::string text;
+  for (const std::string& element : elements) (text += text.empty() ? "" : ",") += element;
+  return {'[' + text + ']'};
+}
+
 }  // namespace server

@@ -45,6 +45,7 @@ std::ostream& operator<<(std::ostream& out, const Json& json);
 struct Raw {
   std::string json;
 };
+Raw arrayOf(const std::vector<std::string>& elements);  // each is JSON text
 
 namespace detail {
 

@@ -1,10 +1,20 @@
 #include "programs/server/service.h"
+#include "programs/server/services/avatars.h"
+#include "programs/server/services/directory.h"
+#include "programs/server/services/goods.h"
+#include "programs/server/services/profiles.h"
 #include "programs/server/services/routing.h"
+#include "programs/server/services/upgrades.h"
 
 namespace server {
 
 std::vector<std::unique_ptr<Service>> makeServices(Server& server) {
   std::vector<std::unique_ptr<Service>> all;
+  all.push_back(std::make_unique<Profiles>(server));
+  all.push_back(std::make_unique<Avatars>(server));
+  all.push_back(std::make_unique<Directory>(server));
+  all.push_back(std::make_unique<Goods>(server));
+  all.push_back(std::make_unique<Upgrades>(server));
   all.push_back(std::make_unique<Routing>(server));
   return all;
 }
