@@ -21,6 +21,9 @@ inline constexpr std::string_view proofLabel = "kmx-pok";
 // invitation.defaultPassword.
 inline constexpr char invitationPassphrase[] = "kmxwelcome";
 
+// For the key of backup files of version 0, which are only read.
+inline constexpr std::string_view oldBackupLabel = "kmx-backup";
+
 // How the policy service names protected chats, and what ends the names of their attributes.
 inline constexpr std::string_view protectedService = "protected.policy.invalid";
 inline constexpr std::string_view preferredService = "preferred.protected.policy.invalid";

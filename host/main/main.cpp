@@ -1,6 +1,7 @@
 #include "host/main/main.h"
 
 #include "host/main/component_options.h"
+#include "messaging/conversations/removal/message_expiry.h"
 #include "messaging/hvx_messenger/account/account_setup.h"
 #include "messaging/protection/chat_protection.h"
 #include "platform/ids.h"
@@ -299,7 +300,7 @@ Main::Main(yul::io::AsyncLoop& loop, const ComponentOptions& options, Service& s
                .crypto = crypto_,
                .profile = store_.profile,
                .ui = ui_,
-               .conversations = conversations_},
+               .onExpiringMessages = [this] { conversations_.expiry->schedule(); }},
               options.backupDirectories()),
       age_({.db = store_.db,
             .profile = store_.profile,

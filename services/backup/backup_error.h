@@ -4,10 +4,12 @@
 
 namespace kmx::core {
 
-// A backup file that isn't one, or is of no use.
+// A backup file that isn't one, is of no use, or can't be written.
 struct backup_error : virtual exception {
-  explicit backup_error(const std::string& text)
-      : std::runtime_error("kmx::core::backup_error: " + text) {}
+  explicit backup_error(const std::string& text, int code = 0)
+      : std::runtime_error("kmx::core::backup_error: " + text), code(code) {}
+
+  int code;  // the errno behind it, if any
 };
 
 }  // namespace kmx::core

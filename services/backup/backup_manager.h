@@ -1,8 +1,10 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
+#include "store/profile/settings.h"
 #include "transfer/directory_whitelist.h"
 
 namespace yul::crypto {
@@ -15,18 +17,14 @@ class TimerTask;
 namespace kmx::data {
 class Profile;
 }
-namespace kmx::db {
-class MasterDb;
-}
 namespace kmx::kmxds {
 class MessageSender;
 }
 
 namespace kmx::core {
 
-class ConversationManager;
-
-// Writes all chats into an encrypted file, now and then, and reads them back.
+// Writes all chats into an encrypted file, now and then, and reads them back. Either blocks the
+// loop until it is done. A backup that fails turns backups off, and leaves the last file as it was.
 class BackupManager {
  public:
   struct Neighbours {
@@ -35,7 +33,7 @@ class BackupManager {
     const yul::crypto::KpCrypto& crypto;
     data::Profile& profile;
     kmxds::MessageSender& ui;
-    ConversationManager& conversations;
+    std::function<void()> onExpiringMessages;  // have been restored
   };
 
   // The first folder is the default one; throws init_error when there is none.
@@ -48,6 +46,10 @@ class BackupManager {
   bool restore(const std::string& path);  // whether all of it was read
 
  private:
+  std::string prv_resolvePath(const std::string& path) const;
+  void prv_record(const data::DataBackup::Changes& changes);
+  void prv_resetTimer(std::int64_t seconds);
+
   const Neighbours core_;
   const DirectoryWhitelist directories_;
   std::shared_ptr<yul::io::TimerTask> timer_;

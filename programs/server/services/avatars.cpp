@@ -58,9 +58,10 @@ void Avatars::prv_notify(const Json& notice, bool hasAvatar) {
   for (const char* const list : {"legacyPinList", "cloudSupportedDestPinList"}) {
     if (!notice.has(list)) continue;
     for (const Json& pin : notice[list].items()) {
-      server_.deliver(
-          pin,
-          {.from = notice["srcPin"], .id = ++lastPacketId_, .contentType = "YUL_IM", .data = packet});
+      server_.deliver(pin, {.from = notice["srcPin"],
+                            .id = ++lastPacketId_,
+                            .contentType = "YUL_IM",
+                            .data = packet});
     }
   }
 }

@@ -21,9 +21,10 @@ Reply Goods::prv_pack(const std::string& id) const {
   if (pack == packs.end()) return {.status = 404};
   std::vector<std::string> stickers;
   for (const std::string& sticker : pack->second) {
-    stickers.push_back(fill(
-        R"({"id":"$","name":"$","hidden":false,"iconUrl":"$","thumbnailUrl":"$","images":[]})",
-        sticker, sticker, prv_picture("icon of " + sticker), prv_picture("thumbnail of " + sticker)));
+    stickers.push_back(
+        fill(R"({"id":"$","name":"$","hidden":false,"iconUrl":"$","thumbnailUrl":"$","images":[]})",
+             sticker, sticker, prv_picture("icon of " + sticker),
+             prv_picture("thumbnail of " + sticker)));
   }
   return jsonReply(
       fill(R"({"id":"$","language":"en","resolution":"any","name":"$","iconUrl":"$","stickers":$})",

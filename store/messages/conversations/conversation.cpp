@@ -196,7 +196,8 @@ bool Conversation::loadForBackup(MasterDb& db, std::vector<BackupEntry>& entries
                "select C.ConversationId, C.ExternalId, C.Flags & 4 != 0, P1.UserId, P2.UserId"
                " from Conversations C left join Participants P1 on C.OwnerId = P1.ParticipantId"
                " left join Participants P2 on C.InvitorId = P2.ParticipantId"
-               " where C.ChannelId is null and not (C.Flags & 8) order by C.ConversationId");
+               " where C.ChannelId is null and not (C.Flags & @secret) order by C.ConversationId");
+    rows.bind("@secret", Protected | Private);
     while (rows.next()) {
       auto& entry = entries.emplace_back();
       std::optional<std::string> externalId;

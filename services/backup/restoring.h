@@ -1,0 +1,94 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "runtime/db/transaction.h"
+#include "runtime/guarded.h"
+#include "runtime/json/reader.h"
+#include "services/backup/document.h"
+#include "store/messages/conversations/conversation.h"
+#include "store/messages/texts/text_message.h"
+
+// What makes records of the elements of a document.
+namespace kmx::core::backup {
+
+namespace parser = yul::json::parser;
+
+// Finds the users of a document among the stored ones, or adds them.
+class RestoredUsers {
+ public:
+  explicit RestoredUsers(const Destination& destination) : to_(destination) {}
+
+  void restore(const parser::Node& element);
+  void publish();  // what has become of those since the last call
+
+  // Of an id in the document.
+  std::optional<std::int64_t> localId(std::int64_t backupId) const;
+
+ private:
+  void prv_restore(const parser::Object& element);
+  std::int64_t prv_merge(std::int64_t userId, const data::User::Fields& unheld);
+
+  const Destination& to_;
+  std::map<std::int64_t, std::int64_t> localIds_{{0, 0}};
+  std::vector<data::User> added_, changed_;
+  std::vector<data::PinToUser> pins_;
+};
+
+// One conversation of a document, in one transaction. It takes its members in their order.
+class RestoredChat {
+ public:
+  RestoredChat(const Destination& destination, const RestoredUsers& users);
+
+  void takeMember(const std::string& key, const parser::Node& value);
+  bool takeMessage(const parser::Node& element);  // whether one was stored that will expire
+  void finish();                                  // commits, and shows the chat
+
+ private:
+  struct Member {
+    std::int64_t backupId;
+    data::User user;
+    parser::Object element;
+  };
+
+  std::optional<data::User> prv_user(const parser::Node& backupId) const;
+  void prv_takeUsers(const parser::Array& elements);
+  std::optional<data::Conversation> prv_findExisting() const;
+  void prv_join(const data::Conversation& conversation, const std::vector<Member>& members);
+  std::optional<data::Conversation> prv_create(std::vector<Member>& members);
+  void prv_begin(data::Conversation conversation);
+
+  bool prv_restoreMessage(const parser::Object& element);
+  std::optional<std::int64_t> prv_restoreDetails(const parser::Object& element,
+                                                 data::TextMessage::Type::type type,
+                                                 const data::Participant& sender);
+  void prv_putRestoredFirst(std::uint64_t lastOrdinal);
+
+  const Destination& to_;
+  const RestoredUsers& users_;
+  yul::db::Transaction transaction_;
+  std::optional<std::string> externalId_;
+  bool isConference_ = true;
+  std::optional<data::User> owner_, invitor_;
+  std::optional<data::Conversation> conversation_;  // without one the messages are dropped
+  bool isCreated_ = false;
+  std::uint64_t lastOldOrdinal_ = 0;                        // 0: it had no messages
+  std::map<std::int64_t, data::Participant> participants_;  // by their ids in the document
+};
+
+// Runs one step of many. Nothing, or why it has failed.
+template <class Step>
+std::optional<std::string> failureOf(Step&& step) {
+  try {
+    step();
+    return {};
+  } catch (const yul::fatal_error&) {
+    throw;
+  } catch (const std::exception& error) {
+    return error.what();
+  }
+}
+
+}  // namespace kmx::core::backup
