@@ -56,7 +56,7 @@ kgx::core::Outside outsideOf(const Groups::Neighbours& core) {
       .sendCmime = [&](auto& to, auto message) { return core.cmime.sendProxied(to, message); },
       .onRelayError =
           [&](auto error) {
-            core.hvxMessenger.serviceState->updateDisabled(error, "groups", nullptr, true);
+            core.hvxMessenger.serviceState->updateDisabled(error, "groups");
           },
       .getGroupMembers =
           [&](auto& id, auto lastRequest, auto& reason, auto handler) {

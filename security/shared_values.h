@@ -8,6 +8,10 @@ namespace yul::crypto::shared {
 
 // Makes the key for the keys of contacts out of an account's eco id.
 inline constexpr std::string_view contactKeySalt = "c41f7a0e-9b52-4d6c-8e13-5fa2706bd984";
+// The password for the key pairs with which two contacts renew their key.
+inline constexpr std::string_view contactKeyWord = "kmxcontact";
+// What a ContactVerification says to ask for a client's version; the answer repeats it.
+inline constexpr std::string_view clientVersionRequest = "QS10 client version request";
 
 // Tells the keys of protected messages from others that are derived from the same secret.
 inline constexpr std::string_view messageLabel = "kmx-message-cipher";

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "ports/relay/envelope.h"
@@ -54,6 +56,15 @@ class ClientStatusManager {
                                           const yul::hvx::Endpoint& from);
 
  private:
+  struct Order;
+
+  void prv_schedule(const char* label, std::chrono::seconds delay);
+  void prv_send();
+  void prv_onSent();
+  void prv_recordTime();
+  bool prv_isThisClient(std::int64_t pcid, std::int64_t appInstId) const;
+  void prv_obey(const Order& order, const std::function<void()>& answer);
+
   const Neighbours core_;
   const Options options_;
   std::shared_ptr<yul::io::TimerTask> timer_;

@@ -12,8 +12,11 @@
 #include "messaging/conversations/texts/receipts.h"
 #include "messaging/conversations/texts/receiving.h"
 #include "messaging/conversations/texts/shared_ads.h"
-#include "messaging/hvx_messenger/account/account_setup.h"
-#include "messaging/hvx_messenger/account/service_state.h"
+#include "messaging/hvx_messenger/account/device_switching.h"
+#include "messaging/hvx_messenger/account/email_migration.h"
+#include "messaging/hvx_messenger/account/registration.h"
+#include "messaging/hvx_messenger/account/server_profile.h"
+#include "messaging/hvx_messenger/presence/contact_avatars.h"
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/inbound.h"
@@ -70,8 +73,11 @@ auto& channelInvitations(const Core& core, Self&) { return *core.channels.invita
 auto& invitations(const Core& core, Self&) { return core.invitations; }
 auto& clientStatus(const Core& core, Self&) { return core.clientStatus; }
 auto& sdk(const Core& core, Self&) { return core.sdk; }
-auto& setup(const Core&, Self& self) { return *self.setup; }
-auto& serviceState(const Core&, Self& self) { return *self.serviceState; }
+auto& registration(const Core&, Self& self) { return *self.registration; }
+auto& email(const Core&, Self& self) { return *self.emailMigration; }
+auto& serverProfile(const Core&, Self& self) { return *self.serverProfile; }
+auto& switching(const Core&, Self& self) { return *self.deviceSwitching; }
+auto& contactAvatars(const Core&, Self& self) { return *self.contactAvatars; }
 auto& contactList(const Core&, Self& self) { return *self.contactList; }
 auto& contactKeys(const Core&, Self& self) { return *self.contactKeys; }
 auto& contactNews(const Core&, Self& self) { return *self.contactNews; }
@@ -143,7 +149,7 @@ constexpr Route routes[] = {
     route<contactNews, &ContactNews::receiveNotificationDataBlob>(),
     route<contactNews, &ContactNews::receiveChangeInfoBlob>(),
     route<contactNews, &ContactNews::receiveLike>(),
-    route<contactNews, &ContactNews::receiveDisplayImageUpdate, From::EveryServer>(),
+    route<contactAvatars, &ContactAvatars::receiveDisplayImageUpdate, From::EveryServer>(),
     route<profileBroadcast, &ProfileBroadcast::receiveServiceRequest>(),
     route<contactKeys, &ContactKeys::receiveContactKeyExchange>(),
     route<contactKeys, &ContactKeys::receiveContactVerification>(),
@@ -153,16 +159,14 @@ constexpr Route routes[] = {
     answer<Type::ContactListUpdate, contactList, &ContactList::receiveContactListUpdateResponse>(),
 
     // The account.
-    route<setup, &AccountSetup::receiveRegistrationResponse>(),
-    answer<Type::QaidAuthenticationRequest, setup,
-           &AccountSetup::receiveQaidAuthenticationResponse>(),
-    answer<Type::EmailAuthenticationRequest, setup,
-           &AccountSetup::receiveEmailAuthenticationResponse>(),
-    answer<Type::UserProfileRequest, setup, &AccountSetup::receiveUserProfileResponse>(),
-    answer<Type::DeviceSwitch, serviceState, &ServiceState::receiveDeviceSwitchResponse>(),
-    route<serviceState, &ServiceState::receiveDeviceSwitchConfirm>(),
-    route<serviceState, &ServiceState::receiveDeviceSwitched, From::EveryServer>(),
-    route<serviceState, &ServiceState::receiveReRegistrationRequest>(),
+    answer<Type::QaidAuthenticationRequest, registration, &Registration::receiveQaidAuthenticationResponse>(),
+    route<registration, &Registration::receiveRegistrationResponse>(),
+    route<registration, &Registration::receiveReRegistrationRequest>(),
+    answer<Type::EmailAuthenticationRequest, email, &EmailMigration::receiveEmailAuthenticationResponse>(),
+    answer<Type::UserProfileRequest, serverProfile, &ServerProfile::receiveUserProfileResponse>(),
+    answer<Type::DeviceSwitch, switching, &DeviceSwitching::receiveDeviceSwitchResponse>(),
+    route<switching, &DeviceSwitching::receiveDeviceSwitchConfirm>(),
+    route<switching, &DeviceSwitching::receiveDeviceSwitched, From::EveryServer>(),
     route<clientStatus, &ClientStatusManager::receivePlatformControlRequest>(),
     route<clientStatus, &ClientStatusManager::receivePlatformControlMultiRequest>(),
 
@@ -175,7 +179,7 @@ constexpr Route routes[] = {
     {Type::SharedGroupAccessResponse, passFromServerToGroups},
     {Type::SharedGroupUpdateResponse, passFromServerToGroups},
     {Type::SharedGroupMembershipResponse, passFromServerToGroups},
-    {Type::SharedGroupRecoveryResponse, passToGroups},
+    {Type::SharedGroupRecoveryResponse, passFromServerToGroups},
     {Type::SharedGroupRecoveryPeerHandshake, passToGroups},
     {Type::SharedGroupPinUpdateRequest, passPinToGroups},
 
@@ -242,21 +246,19 @@ void receiveSubMessage(const Inbound& in) {
   YUL_LOG(6) << in.messenger << ": Ignoring YUL_IM SubMessage type=" << subType;
 }
 
-// Old clients write it in a form of their own.
+// Old clients send it without a body, which its class doesn't read.
 void receiveDeleteContactBlob(const Inbound& in) {
-  const auto* const begin = in.pos;
-  try {
-    take<contactKeys, &ContactKeys::receiveDeleteContactBlob>(in);
-  } catch (const invalid_message&) {
-    in.pos = begin;
-    const auto frame = in.skip();
-    const auto name = nameOf(Type::DeleteContactBlob);
-    const auto pin = in.peer(name);
-    if (!pin) return;
-    in.call(name, [&] {
-      in.messenger.contactKeys->receiveLegacyDeleteContactBlob(in.envelope, frame, *pin);
-    });
+  if (in.end - in.pos < 2 || in.pos[1] != 0) {
+    return take<contactKeys, &ContactKeys::receiveDeleteContactBlob>(in);
   }
+  in.pos += 2;
+  const DeleteContactBlob message(std::nullopt, nullptr);
+  const auto pin = in.peer(message.name());
+  if (!pin) return;
+  YUL_LOG(6) << in.messenger << ": Received a legacy DeleteContactBlob from " << *pin;
+  in.call(message.name(), [&] {
+    in.messenger.contactKeys->receiveDeleteContactBlob(in.envelope, message, *pin);
+  });
 }
 
 void passToGroups(const Inbound& in) {
@@ -276,6 +278,8 @@ void passFromServerToGroups(const Inbound& in) {
 // The groups engine doesn't have the key of the PIN in it.
 void passPinToGroups(const Inbound& in) {
   const SharedGroupPinUpdateRequest message(in.pos, in.end);
+  in.core.sender.dump(message, in.from);
+  if (!in.isFromServer(message.name())) return;
   const auto& key = in.core.profile->keyNegoEncryptionKey;
   if (key.empty()) {
     YUL_LOG(4) << in.messenger << ": Dropping " << message.name() << " from " << in.from
@@ -283,14 +287,23 @@ void passPinToGroups(const Inbound& in) {
                   "KMX setup); kgxgroups will restore later";
     return;
   }
-  in.call(message.name(), [&] {
-    std::string pin, frame;
+  std::string pin, frame;
+  try {
     in.core.crypto.decryptFromBase64(key, message.encryptedNewDevicePIN, pin, true);
     SharedGroupPinUpdateRequest(message.transactionId, message.groupId,
                                 message.memberRegistrationId, pin, message.expiryTime)
         .write(frame);
-    in.core.groups.handleInboundYulIm(in.from, frame);
-  });
+  } catch (const yul::crypto::crypto_error& error) {
+    YUL_LOG(2) << in.messenger << ": Can't decrypt PIN in " << message.name()
+               << " for proxying; dropping: " << error.what();
+    return;
+  } catch (const invalid_message& error) {
+    YUL_LOG(2) << in.messenger << ": Can't create decrypted form of " << message.name()
+               << " for proxying; dropping: " << error.what();
+    return;
+  }
+  YUL_LOG(7) << in.messenger << ": Proxying decrypted PIN from " << in.from;
+  in.call(message.name(), [&] { in.core.groups.handleInboundYulIm(in.from, frame); });
 }
 
 }  // namespace
@@ -298,6 +311,7 @@ void passPinToGroups(const Inbound& in) {
 void HvxMessenger::dispatch(const EnvelopeIn& envelope, const std::uint8_t*& pos,
                             const std::uint8_t* end, const yul::hvx::Endpoint& from) {
   const Inbound in{core_, *this, envelope, pos, end, from};
+  if (pos == end) throw invalid_message("empty payload");
   const auto type = static_cast<Type>(*pos);
   if (const auto take = byType[type]) {
     YUL_LOG(5) << *this << ": Received YUL_IM " << type << " from " << from;

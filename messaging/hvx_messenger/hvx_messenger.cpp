@@ -10,6 +10,14 @@
 #include "messaging/hvx_messenger/presence/contact_news.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/hvx_messenger/presence/shared_locations.h"
+#include "messaging/hvx_messenger/account/device_switching.h"
+#include "messaging/hvx_messenger/account/email_migration.h"
+#include "messaging/hvx_messenger/account/registration.h"
+#include "messaging/hvx_messenger/account/server_profile.h"
+#include "messaging/hvx_messenger/presence/contact_avatars.h"
+#include "messaging/hvx_messenger/presence/now_playing.h"
+#include "messaging/conversations/texts/receipts.h"
+#include "transfer/transfer_exchange.h"
 #include "protocol/packet.h"
 #include "runtime/unbuilt.h"
 
@@ -21,11 +29,17 @@ HvxMessenger::HvxMessenger(Neighbours neighbours, Options options)
       requests(std::make_unique<OutstandingRequests>(*this, core_)),
       setup(std::make_unique<AccountSetup>(*this, core_)),
       keyNegotiation(std::make_unique<KeyNegotiation>(*this, core_)),
+      registration(std::make_unique<Registration>(*this, core_)),
+      emailMigration(std::make_unique<EmailMigration>(*this, core_)),
+      serverProfile(std::make_unique<ServerProfile>(*this, core_)),
+      deviceSwitching(std::make_unique<DeviceSwitching>(*this, core_)),
       serviceState(std::make_unique<ServiceState>(*this, core_)),
       contactList(std::make_unique<ContactList>(*this, core_)),
       contactKeys(std::make_unique<ContactKeys>(*this, core_)),
       profileBroadcast(std::make_unique<ProfileBroadcast>(*this, core_)),
       contactNews(std::make_unique<ContactNews>(*this, core_)),
+      contactAvatars(std::make_unique<ContactAvatars>(*this, core_)),
+      nowPlaying(std::make_unique<NowPlaying>(*this, core_)),
       locations(std::make_unique<SharedLocations>(*this, core_)) {}
 
 HvxMessenger::~HvxMessenger() = default;
@@ -34,6 +48,12 @@ yul::hvx::DeliveryResult::type HvxMessenger::receive(const yul::hvx::MessageIn& 
   using Result = yul::hvx::DeliveryResult;
   try {
     const yul::yul_im::Deserializer content(packet.data);
+    if (content.header) {
+      YUL_LOG(7) << *this << ": Received from " << packet.from << ":\n" << *content.header;
+    }
+    if (content.info) {
+      YUL_LOG(7) << *this << ": Received from " << packet.from << ":\n" << *content.info;
+    }
     const EnvelopeIn envelope{
         .timestamp = packet.timestamp ? packet.timestamp : static_cast<std::uint32_t>(data::now()),
         .packetInfo = content.info.get()};
@@ -54,12 +74,26 @@ yul::hvx::DeliveryResult::type HvxMessenger::receive(const yul::hvx::MessageIn& 
   return Result::NotDelivered;
 }
 
-void HvxMessenger::onYulImDeliveryInfo(const yul::hvx::DeliveryInfo&) {
-  yul::unbuilt("kmx::core::HvxMessenger::onYulImDeliveryInfo");
+std::unique_ptr<data::User> HvxMessenger::knownSender(
+    const data::Pin& pin, const EnvelopeIn& envelope, std::optional<std::int64_t> registrationId) const {
+  GetUserOptions lookup(&envelope);
+  lookup.create = false;
+  return core_.users.getUser(pin, registrationId ? registrationId : envelope.registrationId(), lookup);
 }
 
-void HvxMessenger::onCmimeDeliveryInfo(const yul::hvx::DeliveryInfo&) {
-  yul::unbuilt("kmx::core::HvxMessenger::onCmimeDeliveryInfo");
+void HvxMessenger::onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
+  YUL_LOG(info.status == yul::hvx::DeliveryInfo::Status::Error ? 5 : 6) << *this << ": Received " << info;
+  yul::guarded(*this, [&] {
+    bool isTaken = false;
+    yul::whenBuilt([&] { isTaken = core_.transfers.exchange->processDeliveryInfo(info); });
+    if (!isTaken) core_.conversations.receipts->applyDeliveryInfo(info);
+  });
+  serviceState->onYulImDeliveryInfo(info);
+}
+
+void HvxMessenger::onCmimeDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
+  YUL_LOG(6) << *this << ": Received " << info;
+  serviceState->onDeliveryInfo(info, yul::hvx::content_type::cmime);
 }
 
 }  // namespace kmx::core

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -16,6 +17,9 @@ class KpCrypto;
 namespace yul::io {
 class AsyncLoop;
 }
+namespace yul::pin {
+class Pin;
+}
 namespace kmx::channels {
 class ChannelMessenger;
 }
@@ -23,6 +27,7 @@ namespace kmx::data {
 class IdGenerator;
 class Profile;
 class ServerRequestsState;
+class User;
 }  // namespace kmx::data
 namespace kmx::db {
 class MasterDb;
@@ -70,6 +75,7 @@ class ContactAvatars;
 class ContactKeys;
 class ContactList;
 class ContactNews;
+class DeviceSwitching;
 class EmailMigration;
 class KeyNegotiation;
 class NowPlaying;
@@ -146,8 +152,13 @@ class HvxMessenger {
   void dispatch(const EnvelopeIn& envelope, const std::uint8_t*& pos, const std::uint8_t* end,
                 const yul::hvx::Endpoint& from);
 
-  // Reports on what was sent, after the transport has seen to its queue: for the requests below,
-  // for transfers, else for conversations.
+  // The record of who has sent a message, brought up to date with what its packet tells. An id that
+  // the message itself gives holds over the packet's. Throws data::not_found for a stranger.
+  std::unique_ptr<data::User> knownSender(const yul::pin::Pin& pin, const EnvelopeIn& envelope,
+                                          std::optional<std::int64_t> registrationId = {}) const;
+
+  // Reports on what was sent, after the transport has seen to its queue: for transfers, else for
+  // conversations; and for the account.
   void onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info);
   void onCmimeDeliveryInfo(const yul::hvx::DeliveryInfo& info);  // on invitations of CmimeMessenger
 
@@ -158,16 +169,24 @@ class HvxMessenger {
   const Options options;
 
   // The account.
-  const std::unique_ptr<OutstandingRequests> requests;   // to the server, without an answer yet
-  const std::unique_ptr<AccountSetup> setup;             // registration and authentication
+  const std::unique_ptr<OutstandingRequests> requests;  // to the server, without an answer yet
+  const std::unique_ptr<AccountSetup> setup;  // what is due next
   const std::unique_ptr<KeyNegotiation> keyNegotiation;  // with the server
-  const std::unique_ptr<ServiceState> serviceState;      // disabled, or moved to another device
-
+  const std::unique_ptr<Registration> registration;
+  const std::unique_ptr<EmailMigration> emailMigration;
+  const std::unique_ptr<ServerProfile> serverProfile;
+  const std::unique_ptr<DeviceSwitching> deviceSwitching;
+  const std::unique_ptr<ServiceState> serviceState;  // disabled, or out of reach
+  
   // Contacts.
   const std::unique_ptr<ContactList> contactList;  // kept in step with the server's
   const std::unique_ptr<ContactKeys> contactKeys;
-  const std::unique_ptr<ProfileBroadcast> profileBroadcast;  // what contacts are told
-  const std::unique_ptr<ContactNews> contactNews;            // what contacts tell
+  
+  // Presence: what contacts are told, and what they tell.
+  const std::unique_ptr<ProfileBroadcast> profileBroadcast;
+  const std::unique_ptr<ContactNews> contactNews;
+  const std::unique_ptr<ContactAvatars> contactAvatars;
+  const std::unique_ptr<NowPlaying> nowPlaying;
   const std::unique_ptr<SharedLocations> locations;
 };
 

@@ -40,7 +40,7 @@ InternalMessenger::InternalMessenger(marlow::PlatformPublisher& publisher,
       protection_(protection) {}
 
 void InternalMessenger::receive(const std::string& json, const std::string& component) {
-  yul::guarded(name, [&] {
+  try {
     const data::JsonReader message(json);
     if (!message.size()) {
       YUL_LOG(2) << name << ": Received empty JSON message from=" << component;
@@ -54,7 +54,13 @@ void InternalMessenger::receive(const std::string& json, const std::string& comp
     } else {
       (this->*entry->second)(body.asObject(), component);
     }
-  });
+  } catch (const yul::fatal_error&) {
+    throw;
+  } catch (const yul::json::parser::exception& error) {
+    YUL_LOG(2) << name << ": Error parsing JSON message: " << error.what();
+  } catch (const std::exception& error) {
+    YUL_LOG(2) << name << ": " << error.what();
+  }
 }
 
 void InternalMessenger::sendPolicies(const std::string& policies, const std::string& component) {
@@ -84,7 +90,7 @@ void InternalMessenger::prv_generateKey(const data::JsonReader& body,
                                         const std::string& component) {
   const auto pin = body.get("pin").as<data::Pin>();
   const auto size = body.get("keySize").asUint32();
-  YUL_LOG(5) << name << ": Asked to generate key of size=" << size << " for remotePin=" << pin;
+  YUL_LOG(5) << name << ": Asked to generate key of size=" << size << " for remotePin=" << pin << " cookie=" << body.getOptionalString("cookie").value_or("");
   std::string encrypted, key;
   const auto result = protection_.secondaryKeys->generateSecondaryKey(pin, size, encrypted, key);
   prv_answer("generateKeyResponse", body, component, result, key, '\0' + encrypted);
@@ -92,7 +98,7 @@ void InternalMessenger::prv_generateKey(const data::JsonReader& body,
 
 void InternalMessenger::prv_decryptKey(const data::JsonReader& body, const std::string& component) {
   const auto pin = body.get("pin").as<data::Pin>();
-  YUL_LOG(5) << name << ": Asked to decrypt key for remotePin=" << pin;
+  YUL_LOG(5) << name << ": Asked to decrypt key for remotePin=" << pin << " cookie=" << body.getOptionalString("cookie").value_or("");
   std::string encrypted, key;
   auto result = SecondaryKeyResult::InvalidKey;
   if (!decode(base64::standard, encrypted, body.get("encryptedKey").asString())) {
@@ -125,7 +131,9 @@ void InternalMessenger::prv_answer(const char* answer, const data::JsonReader& r
       if (!encryptedKey.empty()) addBytes("encryptedKey", encryptedKey);
     }
   }
-  sender_.sendMessage(message, answer, component);
+  std::string logName = answer;
+  if (result != SecondaryKeyResult::Success) (logName += '[').append(data::nameOf(result)) += ']';
+  sender_.sendMessage(message, logName, component);
 }
 
 }  // namespace kmx::core

@@ -12,6 +12,7 @@
 #include "runtime/log/log.h"
 #include "runtime/text/printed.h"
 #include "security/kp_crypto.h"
+#include "security/shared_values.h"
 #include "store/people/contact.h"
 #include "store/profile/profile.h"
 #include "ui_service/users/user_manager.h"
@@ -218,7 +219,7 @@ void InvitationManager::prv_confirmAcceptance(const Invitation& invitation,
                     to);
   prv_introduceTo(contact);
   if (contact.user.clientVersion) return;
-  core_.sender.send(yul::yul_im::ContactVerification(true, "QS10 client version request", {}, {},
+  core_.sender.send(yul::yul_im::ContactVerification(true, std::string(yul::crypto::shared::clientVersionRequest), {}, {},
                                                      {}, {}, {}, {}, {}, nullptr),
                     to);
 }

@@ -1,7 +1,7 @@
 #include "messaging/protection/protection_policy.h"
 
 #include "channels/messenger/account/availability.h"
-#include "messaging/hvx_messenger/account/account_setup.h"
+#include "messaging/hvx_messenger/account/server_profile.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/protection/chat_protection.h"
 #include "messaging/protection/key_exchanges.h"
@@ -82,7 +82,7 @@ bool ProtectionPolicy::applyAttributes(ProtectedAttributes& attributes) try {
   prv_onCapabilitiesChanged(before);
 
   if (!core_.profile->isClientCapabilitiesSynced) {
-    core_.hvxMessenger.setup->sendUserProfileUpdateRequest();
+    core_.hvxMessenger.serverProfile->sendUpdate();
     core_.hvxMessenger.profileBroadcast->broadcastCapabilities();
   }
   if (attributes.orgInfoUpdate) core_.bus.doOrgInfoRequests();

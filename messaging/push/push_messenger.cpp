@@ -71,10 +71,14 @@ void PushMessenger::receive(const std::string& id, const std::string& text) {
     if (entry == table.end()) {
       YUL_LOG(4) << name << ": Ignoring unsupported push message id=" << id;
     } else {
-      yul::guarded(name, [&] { entry->second(core_, document); });
+      entry->second(core_, document);
     }
   } catch (const yul::json::parser::exception& error) {
     YUL_LOG(4) << name << ": Can't parse push message id=" << id << " as JSON: " << error.what();
+  } catch (const yul::fatal_error&) {
+    throw;
+  } catch (const std::exception& error) {
+    YUL_LOG(2) << name << ": Failed to process push message id=" << id << ": " << error.what();
   }
 }
 

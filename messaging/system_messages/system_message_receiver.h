@@ -28,6 +28,8 @@ class SystemMessageReceiver {
   void listRemove(const yul::json::parser::Array& elements);
 
  private:
+  void prv_clearHasNew();
+
   db::MasterDb& db_;
   system::Notifier& notifier_;
   kmxds::MessageSender& ui_;

@@ -34,12 +34,15 @@ class MediaUpdater {
   MediaUpdater(const MediaUpdater&) = delete;
   MediaUpdater& operator=(const MediaUpdater&) = delete;
 
-  bool update(const Media& media);
+  bool update(const Media& media);  // false for one without artist or track
   void play();
   void pause();
   void stop();
 
  private:
+  void prv_schedule(bool isPlaying);
+  void prv_report();
+
   yul::io::AsyncLoop& loop_;
   HvxMessenger& hvxMessenger_;
   const Options options_;

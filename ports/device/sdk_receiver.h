@@ -22,6 +22,7 @@ struct AppIconResponse;
 struct ConnectionManageBlob;
 struct PlatformNotification;
 struct PlatformRegistrationResponse;
+struct RegistrationResponse;
 }  // namespace yul::yul_im
 namespace kmx::data {
 struct AppBoxItem;
@@ -50,6 +51,7 @@ class SdkReceiver {
   virtual void receivePlatformRegistrationResponse(const EnvelopeIn&,
                                                    const yul::yul_im::PlatformRegistrationResponse&,
                                                    const yul::hvx::Endpoint&) {}
+  virtual void receiveRegistrationResponse(const EnvelopeIn&, const yul::yul_im::RegistrationResponse&, const yul::hvx::Endpoint&) {}
   virtual void receiveAppBoxItemIconRequest(const EnvelopeIn&,
                                             const yul::yul_im::AppBoxItemIconRequest&, const Pin&) {
   }
@@ -65,6 +67,8 @@ class SdkReceiver {
   virtual void receive(const yul::yul_im::AppIconResponse&, const Pin&) {}
 
   // What changed of the local user and of contacts.
+  virtual void setupStateChanged(bool /*isSetUp*/) {}
+  virtual void serviceDisabledChanged(bool /*isDisabled*/) {}
   virtual void profileChanged(const std::optional<std::string>& /*displayName*/,
                               const std::optional<std::string>& /*personalMessage*/,
                               const std::optional<std::string>& /*status*/,

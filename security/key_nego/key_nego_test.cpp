@@ -5,7 +5,7 @@
 #include <sstream>
 
 #include "runtime/text/hex.h"
-#include "testing/key_nego_server.h"
+#include "programs/server/services/messaging/key_nego_server.h"
 #include "testing/master_db.h"
 
 namespace kmx::key_nego {
@@ -16,9 +16,9 @@ using testing_support::crypto;
 
 constexpr std::int64_t now = 1'700'000'000;
 
-const testing_support::KeyNegoServer& server() {
-  static const testing_support::KeyNegoServer server;
-  return server;
+const server::KeyNegoServer& peer() {
+  static const server::KeyNegoServer one;
+  return one;
 }
 
 template <class T>
@@ -63,7 +63,7 @@ TEST(KeyNego, NamesTheCertificate) {
 }
 
 TEST(KeyNego, GivesTheServerTwoKeys) {
-  const Serx serx = read(server().serx(now));
+  const Serx serx = read(peer().serx(now));
   EXPECT_FALSE(serx.packetIntegrity());
 
   const std::string key(32, 'k'), other(32, 'o');
@@ -72,7 +72,7 @@ TEST(KeyNego, GivesTheServerTwoKeys) {
   devy.write(message);
   EXPECT_EQ(message.size(), 256);
   // The CRC was computed by Python's binascii.
-  EXPECT_EQ(server().decrypt(message), std::string("DEVY\0\2\x21\x20", 8) + key + "\x23\x20" +
+  EXPECT_EQ(peer().decrypt(message), std::string("DEVY\0\2\x21\x20", 8) + key + "\x23\x20" +
                                            other + std::string("\x40\1\1\0", 4) +
                                            "\x1d\xe6\x4d\x03");
   EXPECT_EQ(print(devy),
@@ -88,23 +88,23 @@ TEST(KeyNego, GivesTheServerTwoKeys) {
 
 TEST(KeyNego, ChecksTheServersAnswer) {
   const auto from = [](std::int64_t seconds) {
-    return testing_support::KeyNegoServer::timeField(19, now + seconds);
+    return server::KeyNegoServer::timeField(19, now + seconds);
   };
   const auto until = [](std::int64_t seconds) {
-    return testing_support::KeyNegoServer::timeField(20, now + seconds);
+    return server::KeyNegoServer::timeField(20, now + seconds);
   };
-  const std::string key = server().keyField();
-  const std::string sound = server().serx(key + from(0) + until(0));
+  const std::string key = peer().keyField();
+  const std::string sound = peer().serx(key + from(0) + until(0));
   const auto changed = [&](std::size_t at) {
     std::string message = sound;
     message[at] ^= 1;
     return message;
   };
 
-  EXPECT_TRUE(read(server().serx(until(0) + std::string("\x40\0\x7f\1x", 5) + key + from(0)))
+  EXPECT_TRUE(read(peer().serx(until(0) + std::string("\x40\0\x7f\1x", 5) + key + from(0)))
                   .packetIntegrity());
-  EXPECT_EQ(fault(server().serx(key + from(10) + until(20)), 10), "");
-  EXPECT_EQ(fault(server().serx(key + from(-20) + until(-10)), 10), "");
+  EXPECT_EQ(fault(peer().serx(key + from(10) + until(20)), 10), "");
+  EXPECT_EQ(fault(peer().serx(key + from(-20) + until(-10)), 10), "");
 
   const std::string invalid = "invalid_message: ", signature = invalid + "Serx server signature is";
   const struct {
@@ -112,14 +112,14 @@ TEST(KeyNego, ChecksTheServersAnswer) {
   } cases[] = {
       {"SERX", invalid + "Serx: Header is invalid"},
       {changed(5), invalid + "Serx: Header is invalid"},
-      {server().serx(from(0) + from(0)),
+      {peer().serx(from(0) + from(0)),
        invalid + "Serx: Found duplicate TLE for publicKeyTimestamp field"},
-      {server().serx(until(0) + until(0)),
+      {peer().serx(until(0) + until(0)),
        invalid + "Serx: Found duplicate TLE for publicKeyExpiry field"},
-      {server().serx(key + key),
+      {peer().serx(key + key),
        invalid + "Serx: Found duplicate TLE for shortTermPublicKey field"},
-      {server().serx(std::string("\x30\4full!")), invalid + "Serx: KeyNego failed: full"},
-      {server().serx(std::string("\x13\7"
+      {peer().serx(std::string("\x30\4full!")), invalid + "Serx: KeyNego failed: full"},
+      {peer().serx(std::string("\x13\7"
                                  "1234567",
                                  9)),
        invalid + "Serx: yul::bits::underflow_error"},
@@ -127,14 +127,14 @@ TEST(KeyNego, ChecksTheServersAnswer) {
       {sound.substr(0, 6), invalid + "Serx: yul::bits::invalid_tle"},
       {sound + "x", invalid + "Serx: Can't extract serverSignature from buffer: Incorrect bytes "
                               "available=257, required=256"},
-      {server().serx(key),
+      {peer().serx(key),
        invalid + "Serx: Missing required field(s): publicKeyTimestamp publicKeyExpiry"},
       {std::string("SERX\0\2\0\0", 8),
        invalid + "Serx: Missing required field(s): shortTermPublicKey publicKeyTimestamp "
                  "publicKeyExpiry serverSignature"},
-      {server().serx(key + from(10) + until(20)),
+      {peer().serx(key + from(10) + until(20)),
        "public_key_expired: timestamp=1700000010 expiry=1700000020 now=1700000000"},
-      {server().serx(key + from(-20) + until(-10)), "public_key_expired"},
+      {peer().serx(key + from(-20) + until(-10)), "public_key_expired"},
       {changed(100), signature},
       {changed(sound.size() - 1), signature},
   };

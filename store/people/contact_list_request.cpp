@@ -154,6 +154,14 @@ std::optional<ContactListRequest> ContactListRequest::loadNextSent(MasterDb& db)
   return loadHead(db, " and RequestId is not null");
 }
 
+bool ContactListRequest::hasCategoryAdd(MasterDb& db, std::int64_t categoryId) {
+  return Query(db, "select 1 from ContactListRequests where CategoryId = @id and Type = @type"
+               " and ContactId is null")
+      .bind("@id", categoryId)
+      .bind("@type", Type::Add)
+      .next();
+}
+
 void ContactListRequest::setRequestId(MasterDb& db, std::int64_t id, std::uint32_t requestId) {
   const auto text =
       ": Error recording requestId for ContactListRequest, id=" + std::to_string(id) + ": ";

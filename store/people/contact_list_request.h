@@ -34,6 +34,8 @@ struct ContactListRequest {
   static std::optional<ContactListRequest> loadNextUnsent(MasterDb& db);
   static std::optional<ContactListRequest> loadNextSent(MasterDb& db);
 
+  static bool hasCategoryAdd(MasterDb& db, std::int64_t categoryId);  // sent or not
+
   static void setRequestId(MasterDb& db, std::int64_t id, std::uint32_t requestId);
   static void clearRequestId(MasterDb& db, std::uint32_t requestId);
   static void removeById(MasterDb& db, std::int64_t id);

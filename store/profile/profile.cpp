@@ -215,6 +215,13 @@ void Profile::prv_store(Changes changes) {
                                   changes.addedCapabilities) &
                                  ~changes.removedCapabilities;
   }
+  if (db_.database().inTransaction()) {  // a caller's, which may yet be rolled back
+    db_.database().onTransactionComplete([this](bool committed) {
+      if (committed) return;
+      prv_load();
+      refreshStatus();
+    });
+  }
   yul::db::Transaction transaction(db_.database(), true);
 
   User local(db_, 0);

@@ -1,42 +1,253 @@
 #include "messaging/hvx_messenger/account/account_setup.h"
 
+#include <array>
+
+#include "channels/messenger/account/resync.h"
+#include "messaging/client_status/client_status_manager.h"
+#include "messaging/hvx_messenger/account/device_switching.h"
+#include "messaging/hvx_messenger/account/email_migration.h"
+#include "messaging/hvx_messenger/account/key_negotiation.h"
+#include "messaging/hvx_messenger/account/registration.h"
+#include "messaging/hvx_messenger/account/server_profile.h"
+#include "messaging/hvx_messenger/contacts/contact_list.h"
+#include "ports/device/notifier.h"
+#include "ports/device/sdk_receiver.h"
+#include "ports/relay/transport.h"
+#include "ports/ui/list_message.h"
+#include "ports/ui/list_types.h"
+#include "runtime/guarded.h"
 #include "runtime/unbuilt.h"
+#include "services/backup/backup_manager.h"
+#include "services/goods/virtual_goods_manager.h"
+#include "services/policy/intersect_messenger.h"
+#include "services/profile_service/bus_client.h"
+#include "services/upgrade/version_upgrade_monitor.h"
+#include "services/vanity_pins/vanity_pin_manager.h"
+#include "store/messages/conversations/conversation.h"
+#include "store/people/emittable_user.h"
+#include "store/profile/profile.h"
+#include "store/profile/settings.h"
+#include "store/stats.h"
+#include "transfer/cloud_transfers.h"
+#include "ui_service/ui_messenger/account/setup_requests.h"
+#include "ui_service/users/user_manager.h"
+#include "ui_service/ui_messenger/lists/global_values.h"
 
 namespace kmx::core {
+namespace {
 
-void AccountSetup::doServerRequests() { yul::unbuilt("kmx::core::AccountSetup::doServerRequests"); }
+using data::Globals;
+using data::SyncState;
 
-void AccountSetup::checkStateChange() { yul::unbuilt("kmx::core::AccountSetup::checkStateChange"); }
-
-void AccountSetup::onRegistrationResult(std::optional<SetupError::type>) {
-  yul::unbuilt("kmx::core::AccountSetup::onRegistrationResult");
+// A component's turn in the pass: when it fails, those behind it still get theirs.
+void turn(const HvxMessenger& messenger, auto call) {
+  yul::guarded(messenger, [&] { yul::whenBuilt(call); });
 }
 
-void AccountSetup::sendUserProfileUpdateRequest() {
-  yul::unbuilt("kmx::core::AccountSetup::sendUserProfileUpdateRequest");
+}  // namespace
+
+AccountSetup::AccountSetup(HvxMessenger& owner, const HvxMessenger::Neighbours& core)
+    : Concern(owner, core), lastState_(core.profile.setupState()) {}
+
+void AccountSetup::doServerRequests() {
+  checkStateChange();
+  switch (lastState_) {
+    case SyncState::NotRequested:
+      return prv_beforeConsent();
+    case SyncState::Ongoing:
+      return prv_afterConsent();
+    case SyncState::Success:
+      if (core_.profile->isRegistered) return prv_upkeep();
+      if (!prv_waitForQaidToken()) report(owner_.registration->sendReRegistration());
+      return;
+    case SyncState::Error:
+    case SyncState::Disabled:
+      return;
+  }
 }
 
-void AccountSetup::receiveRegistrationResponse(const EnvelopeIn&,
-                                               const yul::yul_im::RegistrationResponse&,
-                                               const yul::hvx::Endpoint&) {
-  yul::unbuilt("kmx::core::AccountSetup::receiveRegistrationResponse");
+// Finds out whether the user has an account, so that he can be asked what to do.
+void AccountSetup::prv_beforeConsent() {
+  const auto& profile = core_.profile;
+  turn(owner_, [&] { core_.upgrades.check(); });
+  if (profile.qaidState() == data::QaidState::Unknown || prv_waitForQaidToken()) return;
+
+  if (profile.isWhitelabel()) {
+    if (profile.pin() == data::Pin() && !profile->storedPin) core_.bus.registrationRequest(false);
+  } else if (profile->keyNegoEncryptionKey.empty()) {
+    report(owner_.keyNegotiation->start());
+  } else if (!profile->registrationId) {
+    report(owner_.registration->sendQaidAuthentication());
+  }
 }
 
-void AccountSetup::receiveQaidAuthenticationResponse(const EnvelopeIn&,
-                                                     const yul::yul_im::QaidAuthenticationResponse&,
-                                                     const yul::hvx::Endpoint&) {
-  yul::unbuilt("kmx::core::AccountSetup::receiveQaidAuthenticationResponse");
+void AccountSetup::prv_afterConsent() {
+  if (!prv_waitForQaidToken() && prv_register()) prv_bringAccountHere();
 }
 
-void AccountSetup::receiveUserProfileResponse(const EnvelopeIn&,
-                                              const yul::yul_im::UserProfileResponse&,
-                                              const yul::hvx::Endpoint&) {
-  yul::unbuilt("kmx::core::AccountSetup::receiveUserProfileResponse");
+// True when that is done.
+bool AccountSetup::prv_register() {
+  const auto& profile = core_.profile;
+  auto& registration = *owner_.registration;
+  if (profile.isWhitelabel()) {
+    if (profile.pin() != data::Pin()) return true;
+    core_.bus.registrationRequest(true);
+  } else if (!profile->migrationEmailAddress.empty()) {
+    report(profile->migrationPin ? registration.sendRecoveryRegistration()
+                                 : owner_.emailMigration->sendAuthenticationRequest());
+  } else if (!profile->registrationId && !registration.hasMigrationData()) {
+    report(registration.sendNewRegistration());
+  } else if (!profile->isRegistered) {
+    report(registration.sendReRegistration());
+  } else {
+    prv_pokePolicies();
+    if (!profile->isProfileSetup) report(owner_.serverProfile->sendGet());
+    return true;
+  }
+  return false;
 }
 
-void AccountSetup::receiveEmailAuthenticationResponse(
-    const EnvelopeIn&, const yul::yul_im::EmailAuthenticationResponse&, const yul::hvx::Endpoint&) {
-  yul::unbuilt("kmx::core::AccountSetup::receiveEmailAuthenticationResponse");
+void AccountSetup::prv_bringAccountHere() {
+  const auto& profile = core_.profile;
+  if (!profile.isContactListSetUp()) {
+    if (!owner_.contactList->processRequests()) fail(SetupError::TemporaryServerError);
+  } else if (!profile->restoreFile.empty()) {
+    return prv_restoreBackup();
+  } else if (profile->migrationPin) {
+    report(owner_.deviceSwitching->start());
+  }
+  turn(owner_, [&] { core_.bus.doAvatarRequests(); });
+}
+
+void AccountSetup::prv_restoreBackup() {
+  const data::DataBackup::Changes backups{.path = core_.profile->restoreFile};
+  turn(owner_, [&] {
+    if (data::Conversation::exists(core_.db)) {
+      YUL_LOG(5) << owner_ << ": Ignoring restore file since conversations already exist";
+    } else if (core_.backup.restore(*backups.path)) {
+      try {
+        data::DataBackup::update(core_.db, backups);
+        kmxds::sendList(core_.ui, kmxds::ListMessage::listChange, kmxds::list::global,
+                        std::array{backups});
+      } catch (const yul::db::db_error& error) {
+        YUL_LOG(2) << owner_ << ": Failed to enable saving chats after restoring from backup: "
+                   << error.what();
+      }
+    }
+  });
+  if (!core_.profile.update({{.restoreFile = ""}})) return;
+  YUL_LOG(5) << owner_ << ": Re-checking server requests after restore file";
+  doServerRequests();
+}
+
+void AccountSetup::prv_upkeep() {
+  turn(owner_, [&] { owner_.serverProfile->sendUpdate(); });
+  turn(owner_, [&] { owner_.contactList->processRequests(); });
+  turn(owner_, [&] { core_.bus.doRequests(); });
+  turn(owner_, [&] { core_.goods.startTransfers(); });
+  turn(owner_, [&] { core_.goods.startContentUpdateCheck(); });
+  turn(owner_, [&] { core_.transfers.cloud->retry(); });
+  turn(owner_, [&] { core_.upgrades.check(); });
+  prv_pokePolicies();
+  turn(owner_, [&] { core_.vanityPins.refreshVanityPin(); });
+  turn(owner_, [&] { core_.users.processBlockedUserRequests(); });
+  turn(owner_, [&] { core_.clientStatus.start(); });
+}
+
+void AccountSetup::prv_pokePolicies() {
+  if (core_.policies) turn(owner_, [&] { core_.policies->poke(); });
+}
+
+// True while there is none; the pass is repeated when it has come.
+bool AccountSetup::prv_waitForQaidToken() {
+  if (core_.token.token()) return false;
+  YUL_LOG(5) << owner_ << ": Can't doServerRequests(); requesting QAID token refresh";
+  if (std::exchange(isWaitingForToken_, true)) {
+    core_.token.getToken();
+  } else {
+    core_.token.getToken([this] {
+      YUL_LOG(5) << owner_ << ": QAID token refreshed; calling doServerRequests()";
+      isWaitingForToken_ = false;
+      yul::guarded(owner_, [this] { doServerRequests(); });
+    });
+  }
+  return true;
+}
+
+void AccountSetup::checkStateChange() {
+  const auto state = core_.profile.setupState();
+  const auto before = std::exchange(lastState_, state);
+  if (state == before) return;
+
+  YUL_LOG(5) << owner_ << ": Setup state changed from " << before << " to " << state;
+  if (before == SyncState::NotRequested) core_.stats.count("setup", "try");
+  if (state == SyncState::Success) {
+    try {
+      Globals::set(core_.db, Globals::setupCompleteTimestamp, data::now());
+    } catch (const yul::db::db_error& error) {
+      YUL_LOG(2) << owner_ << ": Couldn't record setup complete timestamp: " << error.what();
+    }
+    YUL_LOG(4) << owner_ << ": KMX setup complete";
+    core_.notifier.setupStateChanged();
+    core_.stats.count("setup", "ok");
+  }
+  core_.uiMessenger.globals->publish("setupState");
+  core_.sdk.setupStateChanged(state == SyncState::Success);
+  turn(owner_, [&] { core_.channels.resync->onSetupStateChanged(state); });
+}
+
+void AccountSetup::onRegistrationResult(SetupFailure failure) {
+  const auto& profile = core_.profile;
+  if (failure) {
+    fail(*failure);
+  } else if (profile.pin() != data::Pin()) {
+    YUL_LOG(5) << owner_ << ": Registration completed successfully";
+    publishLocalUser();
+    core_.uiMessenger.globals->publish("localPin");
+    core_.uiMessenger.globals->publish("qaidState");
+    publishSetupAccount();
+    if (!core_.transport.setUserInfo()) {
+      YUL_LOG(2) << owner_
+                 << ": Failed to set Transport user info. Transport will not attempt to connect "
+                    "until restarted";
+    }
+    doServerRequests();
+  } else if (profile->storedPin) {
+    data::EmittableUser::emitProfileChange(
+        core_.ui, profile, {{.storedPin = profile->storedPin, .displayName = profile->displayName}});
+    YUL_LOG(5) << owner_ << ": A device switch from PIN=" << *profile->storedPin
+               << " is required; waiting for user consent";
+  } else {
+    YUL_LOG(2) << owner_ << ": Failed to process a successful registration with missing PIN";
+    fail(SetupError::PermanentServerError);
+  }
+}
+
+void AccountSetup::publishLocalUser(bool withDevicePin) const {
+  std::array user{data::EmittableUser(data::User(core_.db, 0))};
+  core_.profile.emitProfileApps(user[0]);
+  if (withDevicePin) user[0].pin = core_.profile.pin().text();
+  kmxds::sendList(core_.ui, kmxds::ListMessage::listChange, kmxds::list::user, user);
+}
+
+void AccountSetup::publishSetupAccount() const {
+  std::string element;
+  yul::json::Object(element)
+      .add("name", "setupAccount")
+      .add("value", data::nameOf(Globals::get(core_.db, Globals::setupAccount)));
+  core_.ui.sendGlobal("setupAccount", element);
+}
+
+void AccountSetup::fail(SetupError::type error, std::optional<std::int32_t> resultCode,
+                        bool force) {
+  core_.uiMessenger.setup->setupFailed(error, resultCode, force);
+}
+
+void AccountSetup::report(SetupFailure ofSending) {
+  if (!ofSending) return;
+  const bool isOffline =
+      ofSending == SetupError::PermanentServerError && !core_.transport.isConnected();
+  fail(isOffline ? SetupError::NoQuillstoneData : *ofSending);
 }
 
 }  // namespace kmx::core

@@ -1,24 +1,22 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
-#include <string>
 
 #include "messaging/hvx_messenger/account/setup_error.h"
 #include "messaging/hvx_messenger/hvx_messenger.h"
-
-namespace yul::yul_im {
-struct EmailAuthenticationResponse;
-struct QaidAuthenticationResponse;
-struct RegistrationResponse;
-struct UserProfileResponse;
-}  // namespace yul::yul_im
+#include "store/profile/states.h"
 
 namespace kmx::core {
 
-// Gets the account registered, and its profile to the server.
+// Leads the account through its set-up, and keeps it in step with the servers afterwards. It
+// remembers nothing of the way: each step is stored in the profile, which tells what is due next.
+//
+//   a key with the server → who the user is → (the user agrees) → registration
+//     → profile and contacts → a backup → the old device lets go → Success
 class AccountSetup : public yul::Concern<HvxMessenger> {
  public:
-  using Concern::Concern;
+  AccountSetup(HvxMessenger& owner, const HvxMessenger::Neighbours& core);
 
   // Sends what is due, here and in the components that have requests of their own. Called whenever
   // something may have become due; what is outstanding isn't sent twice.
@@ -28,21 +26,29 @@ class AccountSetup : public yul::Concern<HvxMessenger> {
   void checkStateChange();
 
   // The profile service's answer to a registration; none for success.
-  void onRegistrationResult(std::optional<SetupError::type> error);
-  void sendUserProfileUpdateRequest();
+  void onRegistrationResult(SetupFailure failure);
 
-  void receiveRegistrationResponse(const EnvelopeIn& envelope,
-                                   const yul::yul_im::RegistrationResponse& message,
-                                   const yul::hvx::Endpoint& from);
-  void receiveQaidAuthenticationResponse(const EnvelopeIn& envelope,
-                                         const yul::yul_im::QaidAuthenticationResponse& message,
-                                         const yul::hvx::Endpoint& from);
-  void receiveUserProfileResponse(const EnvelopeIn& envelope,
-                                  const yul::yul_im::UserProfileResponse& message,
-                                  const yul::hvx::Endpoint& from);
-  void receiveEmailAuthenticationResponse(const EnvelopeIn& envelope,
-                                          const yul::yul_im::EmailAuthenticationResponse& message,
-                                          const yul::hvx::Endpoint& from);
+  // For the user interface: all that it shows of the user, and whether his account is new.
+  void publishLocalUser(bool withDevicePin = false) const;  // else only a registered PIN
+  void publishSetupAccount() const;
+
+  // Tells the user, unless the account is set up. Some errors start the set-up anew.
+  void fail(SetupError::type error, std::optional<std::int32_t> resultCode = {},
+            bool force = false);
+  void report(SetupFailure ofSending);  // the same, for a request that couldn't be sent
+
+ private:
+  void prv_beforeConsent();
+  void prv_afterConsent();
+  bool prv_register();
+  void prv_bringAccountHere();
+  void prv_restoreBackup();
+  void prv_upkeep();
+  void prv_pokePolicies();
+  bool prv_waitForQaidToken();
+
+  data::SyncState::type lastState_;
+  bool isWaitingForToken_ = false;
 };
 
 }  // namespace kmx::core

@@ -1,24 +1,106 @@
 #include "messaging/hvx_messenger/account/outstanding_requests.h"
 
-#include "runtime/unbuilt.h"
+#include "messaging/hvx_messenger/account/key_negotiation.h"
+#include "protocol/tle.h"
+#include "runtime/log/log.h"
+#include "store/id_generator.h"
+#include "store/people/contact_list_request.h"
 
 namespace kmx::core {
 
-hvx::YulImSender::Result::type OutstandingRequests::send(const yul::yul_im::ServerMessageTle&,
-                                                         bool) {
-  yul::unbuilt("kmx::core::OutstandingRequests::send");
+using data::ContactListRequest;
+using yul::yul_im::Message;
+
+std::ostream& operator<<(std::ostream& out, const ServerRequest& request) {
+  out << "kmx::core::HvxMessenger::ServerRequest[" << request.type
+      << " requestId=" << request.requestId << " hvxId=" << request.hvxId;
+  if (request.sentTime) out << " sentTime=" << request.sentTime->time_since_epoch().count();
+  return out << ']';
 }
 
-bool OutstandingRequests::take(std::uint32_t, MessageType) {
-  yul::unbuilt("kmx::core::OutstandingRequests::take");
+std::int32_t OutstandingRequests::nextId() const {
+  return static_cast<std::int32_t>(core_.ids.next());
 }
 
-void OutstandingRequests::clear(bool, Clock::time_point) {
-  yul::unbuilt("kmx::core::OutstandingRequests::clear");
+OutstandingRequests::Result::type OutstandingRequests::send(
+    const yul::yul_im::ServerMessageTle& request, bool allowUnregistered) {
+  const auto type = static_cast<MessageType>(request.type());
+  if (outstanding_.contains(type)) return Result::MessageOutstanding;
+
+  const auto requestId = request.requestId();
+  const auto onDequeue = [this, requestId, type](const auto&, auto reason) {
+    if (typeOf(requestId) != type) return;
+    if (reason == yul::hvx::RateLimiter::DequeueReason::Sent) {
+      outstanding_.at(type).sentTime = Clock::now();
+    } else {
+      forget(requestId);
+    }
+  };
+  const auto outcome = core_.sender.sendToServer(request, allowUnregistered, onDequeue, true);
+  if (outcome) {
+    auto& entry = outstanding_[type] = {requestId, outcome.id, type, {}};
+    if (outcome.result == Result::Sent) entry.sentTime = Clock::now();
+  } else {
+    YUL_LOG(5) << owner_ << ": Could not send " << type << " result=" << outcome.result
+               << "; will retry later";
+  }
+  return outcome.result;
 }
 
-bool OutstandingRequests::onDeliveryInfo(const yul::hvx::DeliveryInfo&) {
-  yul::unbuilt("kmx::core::OutstandingRequests::onDeliveryInfo");
+bool OutstandingRequests::ensureSent(const yul::yul_im::ServerMessageTle& request,
+                                     bool allowUnregistered) {
+  const auto result = send(request, allowUnregistered);
+  return result <= Result::Queued || result == Result::MessageOutstanding;
+}
+
+std::optional<OutstandingRequests::MessageType> OutstandingRequests::typeOf(
+    std::uint32_t requestId) const {
+  for (const auto& [type, request] : outstanding_) {
+    if (request.requestId == requestId) return type;
+  }
+  return std::nullopt;
+}
+
+std::optional<ServerRequest> OutstandingRequests::carriedBy(std::uint32_t hvxId) const {
+  for (const auto& [type, request] : outstanding_) {
+    if (request.hvxId == hvxId) return request;
+  }
+  return std::nullopt;
+}
+
+bool OutstandingRequests::take(std::uint32_t requestId, MessageType type) {
+  return typeOf(requestId) == type && outstanding_.erase(type);
+}
+
+void OutstandingRequests::forget(std::uint32_t requestId) {
+  if (const auto type = typeOf(requestId)) forgetType(*type);
+}
+
+void OutstandingRequests::forgetType(MessageType type) {
+  const auto entry = outstanding_.extract(type);
+  if (entry && (type == Message::ContactListUpdate || type == Message::ContactListUpdateRequest)) {
+    ContactListRequest::clearRequestId(core_.db, entry.mapped().requestId);
+  }
+}
+
+void OutstandingRequests::clear(bool force, Clock::time_point now) {
+  for (const auto& [type, request] : std::map(outstanding_)) {
+    if (!request.sentTime) continue;
+    const auto waited = now - *request.sentTime;
+    if (!force && waited < owner_.options.retryDelay) continue;
+    YUL_LOG(5) << owner_ << ": Cleared " << type << " that was sent "
+               << waited / std::chrono::seconds(1) << "s ago, so it can be retried";
+    forgetType(type);
+  }
+
+  // What an earlier run has sent.
+  if (outstanding_.empty()) {
+    if (const auto row = ContactListRequest::loadNextSent(core_.db)) {
+      YUL_LOG(4) << owner_ << ": Found outstanding " << *row << "; clearing requestId";
+      ContactListRequest::clearRequestId(core_.db, *row->requestId);
+    }
+  }
+  owner_.keyNegotiation->clear(force, now);
 }
 
 }  // namespace kmx::core

@@ -15,36 +15,47 @@ class ServerMessageTle;
 
 namespace kmx::core {
 
-// The requests that the messaging server hasn't answered yet: at most one of each type.
+struct ServerRequest {
+  std::uint32_t requestId;
+  std::uint32_t hvxId;  // of the relay message that carried it
+  yul::yul_im::Message::type type;
+  std::optional<std::chrono::steady_clock::time_point> sentTime;  // none while it is queued
+};
+
+std::ostream& operator<<(std::ostream& out, const ServerRequest& request);
+
+// The requests that the messaging server hasn't answered yet: at most one of each type. No timer
+// repeats one; once it is forgotten here, the next AccountSetup::doServerRequests() does.
 class OutstandingRequests : public yul::Concern<HvxMessenger> {
  public:
   using Clock = std::chrono::steady_clock;
   using MessageType = yul::yul_im::Message::type;
+  using Result = hvx::YulImSender::Result;
 
   using Concern::Concern;
 
+  std::int32_t nextId() const;
+
   // Sends nothing but MessageOutstanding while there is one of the type.
-  hvx::YulImSender::Result::type send(const yul::yul_im::ServerMessageTle& request,
-                                      bool allowUnregistered);
+  Result::type send(const yul::yul_im::ServerMessageTle& request, bool allowUnregistered);
+  // The same; answers whether one of its type is on its way now, this or an earlier one.
+  bool ensureSent(const yul::yul_im::ServerMessageTle& request, bool allowUnregistered);
+
+  std::optional<MessageType> typeOf(std::uint32_t requestId) const;
+  std::optional<ServerRequest> carriedBy(std::uint32_t hvxId) const;
 
   // Whether a response answers a request of that type, which is settled then.
   bool take(std::uint32_t requestId, MessageType type);
 
+  // No answer is expected any more, and the request may be sent again.
+  void forget(std::uint32_t requestId);
+  void forgetType(MessageType type);
   // Forgets those that have waited too long, or with force all that have left the queue; and the
   // negotiation of a key.
   void clear(bool force, Clock::time_point now = Clock::now());
 
-  // Whether the report was on one of them.
-  bool onDeliveryInfo(const yul::hvx::DeliveryInfo& info);
-
  private:
-  struct Request {
-    std::uint32_t hvxId;  // of the relay message that carried it
-    MessageType type;
-    std::optional<Clock::time_point> sentTime;  // none while it is queued
-  };
-
-  std::map<std::uint32_t, Request> outstanding_;  // by request id
+  std::map<MessageType, ServerRequest> outstanding_;
 };
 
 }  // namespace kmx::core

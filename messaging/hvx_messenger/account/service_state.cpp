@@ -1,36 +1,76 @@
 #include "messaging/hvx_messenger/account/service_state.h"
 
-#include "runtime/unbuilt.h"
+#include "messaging/hvx_messenger/account/account_setup.h"
+#include "messaging/hvx_messenger/account/outstanding_requests.h"
+#include "ports/device/sdk_receiver.h"
+#include "runtime/log/log.h"
+#include "runtime/text/printed.h"
+#include "store/profile/profile.h"
+#include "ui_service/ui_messenger/lists/global_values.h"
 
 namespace kmx::core {
 
-void ServiceState::updateDisabled(yul::hvx::DeliveryInfo::Error::type,
-                                  const std::optional<std::string>&, const yul::hvx::DeliveryInfo*,
-                                  bool) {
-  yul::unbuilt("kmx::core::ServiceState::updateDisabled");
+using yul::hvx::DeliveryInfo;
+using Error = DeliveryInfo::Error;
+using Status = DeliveryInfo::Status;
+
+void ServiceState::onDeliveryInfo(const DeliveryInfo& info, const char* contentType) {
+  if (info.status == Status::Acked) return;  // the relay takes everything
+  updateDisabled(info.status == Status::Error ? info.error : Error::GeneralFailure, contentType, &info);
 }
 
-void ServiceState::receiveDeviceSwitched(const EnvelopeIn&, const yul::yul_im::DeviceSwitched&,
-                                         const yul::hvx::Endpoint&) {
-  yul::unbuilt("kmx::core::ServiceState::receiveDeviceSwitched");
+void ServiceState::updateDisabled(Error::type error, const char* source, const DeliveryInfo* info) {
+  const bool isDisabled = error == Error::Disabled || error == Error::MfhServiceBlocked;
+  if (isDisabled == core_.profile->isDisabled) return;
+
+  auto cause = yul::string::printed(" KMX Service after receiving ", source, " error=", error);
+  if (info) cause += yul::string::printed(" info=", *info);
+  YUL_LOG(4) << owner_ << (isDisabled ? ": Disabling" : ": Enabling") << cause;
+  if (!core_.profile.update({{.isDisabled = isDisabled}})) {
+    YUL_LOG(2) << owner_ << ": Failed to " << (isDisabled ? "disable" : "enable") << cause;
+    return;
+  }
+  core_.uiMessenger.globals->publish("setupState");
+  core_.sdk.serviceDisabledChanged(isDisabled);
+  if (isDisabled) return;
+  owner_.requests->clear(false);
+  owner_.setup->doServerRequests();
 }
 
-void ServiceState::receiveReRegistrationRequest(const EnvelopeIn&,
-                                                const yul::yul_im::ReRegistrationRequest&,
-                                                const yul::hvx::Endpoint&) {
-  yul::unbuilt("kmx::core::ServiceState::receiveReRegistrationRequest");
+void ServiceState::onYulImDeliveryInfo(const DeliveryInfo& info) {
+  const auto request =
+      info.status == Status::Error ? owner_.requests->carriedBy(info.id) : std::nullopt;
+  onDeliveryInfo(info, yul::hvx::content_type::yulIm);
+  if (!request) return;
+
+  owner_.requests->forget(request->requestId);
+  if (core_.profile->isDisabled) return;
+  YUL_LOG(4) << owner_ << ": Received " << info << " to outstanding " << request->type;
+  if (info.error == Error::HvxTimeout && prv_findNewServer(info, *request)) return;
+  owner_.setup->fail(SetupError::TemporaryServerError);
 }
 
-void ServiceState::receiveDeviceSwitchResponse(const EnvelopeIn&,
-                                               const yul::yul_im::DeviceSwitchResponse&,
-                                               const yul::hvx::Endpoint&) {
-  yul::unbuilt("kmx::core::ServiceState::receiveDeviceSwitchResponse");
-}
-
-void ServiceState::receiveDeviceSwitchConfirm(const EnvelopeIn&,
-                                              const yul::yul_im::DeviceSwitchConfirm&,
-                                              const yul::pin::Pin&) {
-  yul::unbuilt("kmx::core::ServiceState::receiveDeviceSwitchConfirm");
+// The relay's service knows one, and the account registers there.
+bool ServiceState::prv_findNewServer(const DeliveryInfo& info, const ServerRequest& request) {
+  const auto now = std::chrono::steady_clock::now();
+  const auto delay = owner_.options.reconnectDelay;
+  if (lastServerReset_ && now - *lastServerReset_ < delay) {
+    YUL_LOG(4) << owner_ << ": Ignoring " << info << " for " << request
+               << " because we reconnected less than " << delay / std::chrono::seconds(1)
+               << "s ago";
+    return false;
+  }
+  if (!core_.profile.resetServer()) {
+    YUL_LOG(2) << owner_ << ": Unable to reset KMX Server info in response to " << info << " for "
+               << request;
+    return false;
+  }
+  YUL_LOG(4) << owner_ << ": Reset KMX Server info for " << info << " of " << request
+             << "; attempting to connect to a new KMX Server";
+  lastServerReset_ = now;
+  owner_.requests->clear(true, now);
+  owner_.setup->doServerRequests();
+  return true;
 }
 
 }  // namespace kmx::core

@@ -1,44 +1,33 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
-#include <string>
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
 
-namespace yul::yul_im {
-struct DeviceSwitchConfirm;
-struct DeviceSwitchResponse;
-struct DeviceSwitched;
-struct ReRegistrationRequest;
-}  // namespace yul::yul_im
-namespace yul::pin {
-class Pin;
-}
-
 namespace kmx::core {
 
-// Whether this device may use the account: the server can disable the service, want a new
-// registration, or have moved the account to another device.
+struct ServerRequest;
+
+// What the relay's reports say of the service: that it is disabled for this account, that it is
+// back, or that the server has gone away.
 class ServiceState : public yul::Concern<HvxMessenger> {
  public:
   using Concern::Concern;
 
-  // What a delivery error says of the service.
-  void updateDisabled(yul::hvx::DeliveryInfo::Error::type error,
-                      const std::optional<std::string>& text, const yul::hvx::DeliveryInfo* info,
-                      bool allowEnable);
+  // Two errors disable the service; every other one shows that it is there.
+  void updateDisabled(yul::hvx::DeliveryInfo::Error::type error, const char* source,
+                      const yul::hvx::DeliveryInfo* info = nullptr);
 
-  void receiveDeviceSwitched(const EnvelopeIn& envelope, const yul::yul_im::DeviceSwitched& message,
-                             const yul::hvx::Endpoint& from);
-  void receiveReRegistrationRequest(const EnvelopeIn& envelope,
-                                    const yul::yul_im::ReRegistrationRequest& message,
-                                    const yul::hvx::Endpoint& from);
-  void receiveDeviceSwitchResponse(const EnvelopeIn& envelope,
-                                   const yul::yul_im::DeviceSwitchResponse& message,
-                                   const yul::hvx::Endpoint& from);
-  void receiveDeviceSwitchConfirm(const EnvelopeIn& envelope,
-                                  const yul::yul_im::DeviceSwitchConfirm& message,
-                                  const yul::pin::Pin& from);
+  // The report on any message.
+  void onDeliveryInfo(const yul::hvx::DeliveryInfo& info, const char* contentType);
+  // On one of the protocol's: it may have been a request to the server.
+  void onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info);
+
+ private:
+  bool prv_findNewServer(const yul::hvx::DeliveryInfo& info, const ServerRequest& request);
+
+  std::optional<std::chrono::steady_clock::time_point> lastServerReset_;
 };
 
 }  // namespace kmx::core

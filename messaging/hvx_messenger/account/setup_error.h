@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "protocol/enumeration.h"
 
 namespace kmx::core {
@@ -10,5 +12,8 @@ struct SetupError {
                 PermanentServerError, UpgradeRequired, VerifyDeviceTime, NoQuillstoneData,
                 QaidMismatch);
 };
+
+// Of sending a request: none when it is on its way, or was not due.
+using SetupFailure = std::optional<SetupError::type>;
 
 }  // namespace kmx::core

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -16,6 +17,7 @@ struct RecipientAddress;
 struct RegistrationInfo;
 }  // namespace yul::yul_im
 namespace kmx::data {
+class User;
 struct Contact;
 struct ContactWithPin;
 }  // namespace kmx::data
@@ -23,10 +25,14 @@ struct ContactWithPin;
 namespace kmx::core {
 
 // The key that each pair of contacts shares, with which they prove who they are when one of them
-// changes devices or ends the contact.
+// changes devices or ends the contact. How they agree on it is in contact_keys.cpp, the proofs are in
+// contact_proofs.cpp.
 class ContactKeys : public yul::Concern<HvxMessenger> {
  public:
   using Concern::Concern;
+
+  // The key itself, of what a contact's record holds. Throws crypto_error.
+  std::string keyOf(const std::string& encryptedEncryptionKey) const;
 
   // Whether a new exchange was recorded and its request sent.
   bool sendContactKeyExchange(const data::Contact& contact);
@@ -44,12 +50,21 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
   void receiveDeleteContactBlob(const EnvelopeIn& envelope,
                                 const yul::yul_im::DeleteContactBlob& message,
                                 const yul::pin::Pin& from);
-  // The form that old clients send, which the protocol's class doesn't read.
-  void receiveLegacyDeleteContactBlob(const EnvelopeIn& envelope, std::string_view frame,
-                                      const yul::pin::Pin& from);
   void receiveRegistrationInfo(const EnvelopeIn& envelope,
                                const yul::yul_im::RegistrationInfo& message,
                                const yul::pin::Pin& from);
+
+ private:
+  void prv_answerExchange(const yul::yul_im::ContactKeyExchange& request, const data::User& from);
+  void prv_completeExchange(const yul::yul_im::ContactKeyExchange& response, const data::User& from);
+  bool prv_agree(const yul::yul_im::ContactKeyExchange& message, const data::User& from,
+                 const std::string& privateKey);
+  bool prv_updateContactEncryptionKey(std::int64_t contactId, const std::string& publicKey,
+                                      const std::string& privateKey);
+
+  void prv_suggestInvitation(const EnvelopeIn& envelope, data::User& user);
+  void prv_takeClientVersion(const yul::yul_im::ContactVerification& message, data::User& user);
+  bool prv_isProven(const yul::yul_im::DeleteContactBlob& message, const data::Contact& contact) const;
 };
 
 }  // namespace kmx::core

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <optional>
+
 #include "messaging/hvx_messenger/hvx_messenger.h"
 
 namespace yul::pin {
@@ -7,17 +10,20 @@ class Pin;
 }
 namespace yul::yul_im {
 struct ChangeInfoBlob;
-struct DisplayImageUpdate;
 struct Like;
 struct NotificationDataBlob;
 }  // namespace yul::yul_im
 namespace kmx::data {
+class User;
+struct Contact;
 struct ContactWithPin;
 }  // namespace kmx::data
 
 namespace kmx::core {
 
-// What contacts tell of themselves: status, music, avatar, name, position.
+// What contacts tell of themselves. Notifications bring their status (contact_notifications.cpp),
+// or go on to those who know music, avatars, places and typing; other messages bring a new name or
+// PIN, and what they like (contact_changes.cpp).
 class ContactNews : public yul::Concern<HvxMessenger> {
  public:
   using Concern::Concern;
@@ -25,13 +31,21 @@ class ContactNews : public yul::Concern<HvxMessenger> {
   void receiveNotificationDataBlob(const EnvelopeIn& envelope,
                                    const yul::yul_im::NotificationDataBlob& message,
                                    const yul::pin::Pin& from);
-  void receiveDisplayImageUpdate(const EnvelopeIn& envelope,
-                                 const yul::yul_im::DisplayImageUpdate& message,
-                                 const yul::hvx::Endpoint& from);
   void receiveChangeInfoBlob(const EnvelopeIn& envelope, const yul::yul_im::ChangeInfoBlob& message,
                              const yul::pin::Pin& from);
   void receiveLike(const EnvelopeIn& envelope, const yul::yul_im::Like& message,
                    const data::ContactWithPin& from);
+
+ private:
+  using Notification = yul::yul_im::NotificationDataBlob;
+
+  void prv_take(const EnvelopeIn& envelope, const Notification& message, data::User& user);
+  void prv_updateContact(const Notification& message, const data::User& user);
+  void prv_apply(const Notification& message, data::Contact& contact);
+  bool prv_fitsPacket(const EnvelopeIn& envelope, const yul::yul_im::ChangeInfoBlob& message,
+                      const yul::pin::Pin& from) const;
+  void prv_changePin(const yul::pin::Pin& oldPin, const yul::pin::Pin& newPin,
+                     std::optional<std::int64_t> registrationId);
 };
 
 }  // namespace kmx::core

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -12,6 +13,7 @@ namespace yul::pin {
 class Pin;
 }
 namespace yul::yul_im {
+struct PluginInfo;
 struct RecipientAddress;
 struct ServiceRequest;
 }  // namespace yul::yul_im
@@ -63,6 +65,14 @@ class ProfileBroadcast : public yul::Concern<HvxMessenger> {
 
   void receiveServiceRequest(const EnvelopeIn& envelope, const yul::yul_im::ServiceRequest& message,
                              const yul::pin::Pin& from);
+
+ private:
+  void prv_sendPresence(const yul::pin::Pin& to) const;
 };
+
+// How messages name an application of the local user's. They differ in the form of its ppid.
+std::unique_ptr<yul::yul_im::PluginInfo> pluginInfoOf(const data::ProfileApp& app,
+                                                      std::optional<std::string> ppid,
+                                                      std::optional<std::int32_t> platformVersion);
 
 }  // namespace kmx::core

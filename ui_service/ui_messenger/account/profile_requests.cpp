@@ -1,7 +1,7 @@
 #include "ui_service/ui_messenger/account/profile_requests.h"
 
 #include "channels/age/age_manager.h"
-#include "messaging/hvx_messenger/account/account_setup.h"
+#include "messaging/hvx_messenger/account/server_profile.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/protection/chat_protection.h"
 #include "messaging/updaters/updaters.h"
@@ -152,7 +152,7 @@ bool ProfileRequests::update(const Changes& wanted) {
   }
 
   if (profile.setupState() == data::SyncState::Success) {
-    core_.hvxMessenger.setup->sendUserProfileUpdateRequest();
+    core_.hvxMessenger.serverProfile->sendUpdate();
   } else {
     YUL_LOG(5) << owner_
                << ": Not triggering UserProfileUpdateRequest on profile change during KMX Setup";

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "messaging/hvx_messenger/account/setup_error.h"
+#include "store/profile/profile.h"
 #include "ui_service/ui_messenger/ui_messenger.h"
 
 namespace kmx::core {
@@ -23,6 +24,12 @@ class SetupRequests : public yul::Concern<UiMessenger> {
   // Tells the user that it failed; some errors start it anew. The code is the server's.
   void setupFailed(SetupError::type error, std::optional<std::int32_t> code = {},
                    bool force = false);
+
+ private:
+  void prv_qaidCredentials(const std::string& ecoId, const std::optional<data::Pin>& pin);
+  bool prv_storeMigrationMessage(const UiRequest& request);
+  bool prv_checkSetupMessage();
+  void prv_begin(data::Profile::Changes changes, const char* failure);
 };
 
 }  // namespace kmx::core

@@ -1,4 +1,4 @@
-#include "testing/key_nego_server.h"
+#include "programs/server/services/messaging/key_nego_server.h"
 
 #include <openssl/pem.h>
 #include <openssl/rsa.h>
@@ -8,7 +8,7 @@
 
 #include "protocol/bits.h"
 
-namespace testing_support {
+namespace server {
 
 namespace {
 
@@ -112,4 +112,4 @@ std::string KeyNegoServer::decrypt(std::string_view devy) const {
   return payload;
 }
 
-}  // namespace testing_support
+}  // namespace server

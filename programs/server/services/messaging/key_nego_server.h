@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-namespace testing_support {
+namespace server {
 
 // The server's side of key negotiation, with the private key of the development certificate.
 class KeyNegoServer {
@@ -30,4 +30,4 @@ class KeyNegoServer {
   std::unique_ptr<EVP_PKEY, Free> shortTermKey_, certificateKey_;
 };
 
-}  // namespace testing_support
+}  // namespace server

@@ -1,0 +1,242 @@
+#include "messaging/hvx_messenger/contacts/server_list.h"
+
+#include <set>
+
+#include "messaging/hvx_messenger/contacts/contact_list.h"
+#include "messaging/hvx_messenger/presence/profile_broadcast.h"
+#include "ports/ui/list_message.h"
+#include "ports/ui/list_types.h"
+#include "ports/ui/transaction.h"
+#include "protocol/contacts/contact_list.h"
+#include "protocol/packet.h"
+#include "runtime/guarded.h"
+#include "store/master_db.h"
+#include "store/people/category.h"
+#include "store/people/collateral_changes.h"
+#include "store/people/contact.h"
+#include "store/people/contact_list_request.h"
+#include "store/profile/profile.h"
+#include "ui_service/ui_messenger/contacts/recent_updates.h"
+#include "ui_service/ui_messenger/lists/global_values.h"
+#include "ui_service/users/user_manager.h"
+
+namespace kmx::core {
+namespace {
+
+using data::Contact;
+using data::ContactListRequest;
+using Core = HvxMessenger::Neighbours;
+
+std::string firstPin(const ServerList::Contact& entry) {
+  return entry.pins.substr(0, entry.pins.find(','));
+}
+
+// One application of a list: what it has changed, to be told once that is stored.
+class Application {
+ public:
+  Application(HvxMessenger& messenger, const Core& core) : messenger_(messenger), core_(core) {}
+
+  void add(const ServerList& list);
+  void removeUnlisted(const ServerList& list);
+  void remove(const ServerList& list);
+  void storeVersion(std::uint32_t version);
+  void announce();
+
+ private:
+  void prv_add(const ServerList::Contact& entry, std::int32_t categoryId);
+  void prv_remove(Contact&& contact);
+
+  HvxMessenger& messenger_;
+  const Core& core_;
+  std::vector<Contact> listed_;
+  std::vector<data::User> removed_;
+};
+
+void Application::add(const ServerList& list) {
+  using Outcome = data::Category::Outcome;
+  for (const auto& entry : list.categories) {
+    const auto [category, outcome] =
+        data::Category::addOrUpdate(core_.db, entry.id, entry.name, entry.isDefault);
+    if (outcome != Outcome::Unchanged) {
+      publishCategory(core_, category, outcome == Outcome::Added);
+    }
+    for (const auto& contact : entry.contacts) prv_add(contact, entry.id);
+  }
+}
+
+void Application::prv_add(const ServerList::Contact& entry, std::int32_t categoryId) {
+  const auto& id = entry.registrationId;
+  const auto refuse = [&] { ContactListRequest::addRemoveOnce(core_.db, entry.pins, id, categoryId); };
+  const auto written = firstPin(entry);
+  if (!yul::pin::isValid(written)) {
+    YUL_LOG(4) << messenger_
+               << ": Ignoring invalid Contact in ContactListUpdate, and scheduling a remove "
+                  "request: pins="
+               << entry.pins;
+    return refuse();
+  }
+  const data::Pin pin(written);
+  if ((id && id == core_.profile->registrationId) || pin == core_.profile.pin()) {
+    YUL_LOG(4) << messenger_
+               << ": Ignoring Contact in ContactListUpdate that matches the profile's "
+                  "registrationId or pin, and scheduling a remove request: pins="
+               << entry.pins;
+    return refuse();
+  }
+
+  // Without an id the server finds the entry only by the very text that it has.
+  const auto serverPin = !id && pin != written ? std::optional(written) : std::nullopt;
+  auto& contact = listed_.emplace_back(Contact::addOrUpdate(
+      core_.db, yul::yul_im::RecipientAddress(pin.text(), id), serverPin, entry.clientVersion,
+      entry.displayName, entry.nickname, entry.encryptedEncryptionKey, entry.registrationPassword,
+      categoryId));
+  ContactListRequest::removeForContact(core_.db, pin, contact.id);
+  core_.users.addBlockedUserRequests(contact.user.uri(),
+                                     contact.user.collateral().removedBlockedItems);
+}
+
+void Application::removeUnlisted(const ServerList& list) {
+  std::set<std::int64_t> contactIds, keptCategories;
+  std::vector<data::Category> categories;
+  if (!Contact::loadAllIds(core_.db, contactIds)) {
+    throw yul::db::db_error("Could not load existing contact ids; failing ContactListUpdate");
+  }
+  if (!data::Category::loadAll(core_.db, categories)) {
+    throw yul::db::db_error("Could not load existing Categories; failing ContactListUpdate");
+  }
+  for (const auto& contact : listed_) contactIds.erase(contact.id);
+  for (const auto& category : list.categories) keptCategories.insert(category.id);
+
+  for (const auto id : contactIds) {
+    auto contact = Contact::byId(core_.db, id);
+    if (Contact::hasNoPendingAdd(core_.db, id)) {
+      prv_remove(std::move(contact));
+    } else {
+      keptCategories.insert(contact.categoryId);
+    }
+  }
+
+  std::vector<std::string> gone;
+  for (const auto& category : categories) {
+    if (keptCategories.contains(category.id) ||
+        ContactListRequest::hasCategoryAdd(core_.db, category.id)) {
+      continue;
+    }
+    data::Category::remove(core_.db, category.id);
+    gone.push_back(R"({"id":)" + std::to_string(category.id) + '}');
+  }
+  kmxds::sendList(core_.ui, kmxds::ListMessage::listRemove, kmxds::list::category, gone);
+}
+
+void Application::remove(const ServerList& list) {
+  for (const auto& category : list.categories) {
+    for (const auto& entry : category.contacts) {
+      std::optional<Contact> contact;
+      try {
+        contact = Contact::byPin(core_.db, data::Pin(firstPin(entry)));
+      } catch (const yul::pin::invalid_pin& error) {
+        YUL_LOG(4) << messenger_
+                   << ": Ignoring invalid Contact in ContactListUpdate: " << error.what();
+      } catch (const data::not_found&) {  // gone already
+      }
+      if (!contact) continue;
+      ContactListRequest::removeForContact(core_.db, *contact->user.pin, contact->id);
+      prv_remove(std::move(*contact));
+    }
+  }
+}
+
+void Application::prv_remove(Contact&& contact) {
+  removed_.push_back(Contact::remove(core_.db, std::move(contact), {.recordCollateral = true}));
+}
+
+void Application::storeVersion(std::uint32_t version) {
+  if (!core_.profile.update({{.contactListVersion = version}})) {
+    throw yul::db::db_error("Unable to save the new contact list version");
+  }
+}
+
+void Application::announce() {
+  for (auto& user : removed_) yul::guarded(messenger_, [&] { core_.users.process(user); });
+  for (auto& contact : listed_) yul::guarded(messenger_, [&] { core_.users.process(contact); });
+
+  // While the account moves here, its contacts know nothing of this device.
+  if (core_.profile->migrationPin) return;
+  std::erase_if(listed_, [](const Contact& contact) { return !contact.isNew; });
+  yul::guarded(messenger_,
+               [&] { messenger_.profileBroadcast->sendNewContactNotifications(listed_); });
+}
+
+}  // namespace
+
+void ServerList::append(const yul::yul_im::ContactListUpdate& piece) {
+  for (const auto& category : piece.categories) {
+    categories.push_back({.id = category->id,
+                          .name = category->name,
+                          .isDefault = category->type == yul::yul_im::Category::Type::Default});
+    for (const auto& contact : category->contacts) {
+      categories.back().contacts.push_back(
+          {.pins = contact->pins,
+           .registrationId = contact->registrationId,
+           .clientVersion = contact->clientVersion,
+           .displayName = contact->displayName,
+           .nickname = contact->nickName,
+           .encryptedEncryptionKey = contact->encryptedEncryptionKey.value_or(""),
+           .registrationPassword = contact->registrationPassword.value_or("")});
+    }
+  }
+}
+
+void publishCategory(const Core& core, const data::Category& category, bool isNew) {
+  using Kind = kmxds::ListMessage;
+  kmxds::sendList(core.ui, isNew ? Kind::listAdd : Kind::listChange, kmxds::list::category,
+                  std::span(&category, 1));
+  if (category.isDefault) core.uiMessenger.globals->publish("defaultCategory");
+}
+
+bool applyAddOrUpdate(HvxMessenger& messenger, const Core& core, const ServerList& list,
+                      std::uint32_t version, bool isFull) {
+  // The contacts that an account brings along are no news.
+  std::optional<RecentUpdates::Suppression> quiet;
+  if (core.profile.setupState() != data::SyncState::Success) {
+    quiet.emplace(*core.uiMessenger.recentUpdates);
+  }
+  Application application(messenger, core);
+  try {
+    UiTransaction transaction(core.db, core.ui);
+    application.add(list);
+    if (isFull) application.removeUnlisted(list);
+    if (!data::Category::hasDefault(core.db)) {
+      YUL_LOG(5) << messenger << ": Update from server removed default category; re-adding";
+      messenger.contactList->addDefaultCategory();
+    }
+    application.storeVersion(version);
+    transaction.commit();
+  } catch (const yul::db::db_error& error) {
+    YUL_LOG(2) << messenger << ": Could not apply ContactListUpdate Add/Update: " << error.what();
+    return false;
+  }
+  application.announce();
+  if (isFull) yul::guarded(messenger, [&] { core.db.database().analyze(); });
+  YUL_LOG(5) << messenger << ": Applied ContactListUpdate to the device contact list";
+  return true;
+}
+
+bool applyRemove(HvxMessenger& messenger, const Core& core, const ServerList& list,
+                 std::uint32_t version) {
+  Application application(messenger, core);
+  try {
+    yul::db::Transaction transaction(core.db.database());
+    application.remove(list);
+    application.storeVersion(version);
+    transaction.commit();
+  } catch (const yul::db::db_error& error) {
+    YUL_LOG(2) << messenger << ": Could not apply ContactListUpdate Remove: " << error.what();
+    return false;
+  }
+  application.announce();
+  YUL_LOG(5) << messenger << ": Applied the ContactListUpdate Remove";
+  return true;
+}
+
+}  // namespace kmx::core
