@@ -157,6 +157,11 @@ void Phone::wipe() {
 
 int Phone::pid() const { return process_->pid(); }
 
+void Phone::logIn() {
+  say(R"({"qaidCredentials":{"ecoId":"$","pin":"$"}})", ecoId, pin);
+  seesGlobal("qaidState", R"({"credentials":"Verified"})");
+}
+
 void Phone::settle() {
   std::size_t at = shown_.size();
   const std::string cookie = "settle " + std::to_string(++cookies_);

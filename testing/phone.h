@@ -42,6 +42,10 @@ class Phone : public Screen, public server::Account {
   bool isRunning() const { return process_ != nullptr; }
   int pid() const;
 
+  // On a phone that isn't set up: gives the credentials, and waits until the server has said who
+  // that is. The user's choice comes next, such as "setupSkip".
+  void logIn();
+
   // Waits until the core has dealt with all that it was told by any screen.
   void settle();
   // Has the core make the requests to servers that are due.

@@ -1,5 +1,6 @@
 #include "testing/ready_home.h"
 
+#include "programs/server/services/messaging/keys.h"
 #include "protocol/packet.h"
 #include "store/people/category.h"
 #include "store/people/contact.h"
@@ -10,6 +11,7 @@
 namespace testing_support {
 
 using namespace kmx::data;
+namespace keys = server::keys;
 
 void ReadyHome::write(const std::filesystem::path& home) const {
   const auto data = home / "kmxcore";
@@ -37,9 +39,10 @@ void ReadyHome::write(const std::filesystem::path& home) const {
   changes.isRegistered = true;
   changes.isProfileSetup = true;
   changes.contactListVersion = 1;
-  changes.keyNegoEncryptionKey = std::string(32, 'k');
-  changes.encryptedRegistrationKey = "k1";
-  changes.registrationPassword = "password";
+  changes.keyNegoEncryptionKey = keys::readyDeviceKey;
+  changes.encryptedRegistrationKey =
+      keys::encrypt(keys::readyDeviceKey, keys::registrationKey(registrationId));
+  changes.registrationPassword = keys::readyPassword;
   changes.guid = "KMX_P2P";
   changes.suid = "srv1";
   changes.isDisplayNameSynced = 1;
@@ -56,7 +59,7 @@ void ReadyHome::write(const std::filesystem::path& home) const {
   for (const auto& contact : contacts) {
     auto stored = kmx::data::Contact::addOrUpdate(
         db, yul::yul_im::RecipientAddress(contact.pin, contact.registrationId), std::nullopt, 2560,
-        contact.displayName, std::nullopt, "", "", 1);
+        contact.displayName, std::nullopt, keys::readyContactKey(ecoId), keys::readyPassword, 1);
     stored.user.setFlags(db, capabilities, profile);
   }
 }

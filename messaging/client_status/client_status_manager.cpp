@@ -39,7 +39,8 @@ void ClientStatusManager::start() {
     prv_recordTime();
     prv_schedule("first", options_.sendDelay);
   } else if (elapsed > options_.sendDelay) {
-    prv_schedule("initial next (using retry delay since it's been a long time)", options_.retryDelay);
+    prv_schedule("initial next (using retry delay since it's been a long time)",
+                 options_.retryDelay);
   } else {
     prv_schedule("initial next (using normal delay)", options_.sendDelay - elapsed);
   }
@@ -47,7 +48,8 @@ void ClientStatusManager::start() {
 
 void ClientStatusManager::prv_schedule(const char* label, std::chrono::seconds delay) {
   if (timer_) timer_->cancel();
-  YUL_LOG(6) << name << ": Scheduling " << label << " ClientStatus message in " << delay.count() << 's';
+  YUL_LOG(6) << name << ": Scheduling " << label << " ClientStatus message in " << delay.count()
+             << 's';
   timer_ = core_.loop.schedule([this] { yul::guarded(name, [this] { prv_send(); }); },
                                "Send ClientStatus", delay);
 }
@@ -55,8 +57,8 @@ void ClientStatusManager::prv_schedule(const char* label, std::chrono::seconds d
 void ClientStatusManager::prv_send() try {
   const auto& profile = core_.profile;
   List<PluginInfo> entries;
-  entries.emplace_back(
-      new PluginInfo(ownPcid, profile->appInstanceId, {}, {}, {}, {}, {}, {}, profile->isBlocked, {}));
+  entries.emplace_back(new PluginInfo(ownPcid, profile->appInstanceId, {}, {}, {}, {}, {}, {},
+                                      profile->isBlocked, {}));
   std::vector<data::ProfileApp> apps;
   if (!data::ProfileApp::loadForClientStatus(core_.db, apps)) {
     YUL_LOG(2) << name
@@ -192,7 +194,8 @@ void ClientStatusManager::receivePlatformControlMultiRequest(
                     "PlatformControlMultiRequest with packet id="
                  << message.packetId;
     } catch (const invalid_message& error) {
-      YUL_LOG(2) << name << ": Unable to build PlatformControlMultiResponse message: " << error.what();
+      YUL_LOG(2) << name
+                 << ": Unable to build PlatformControlMultiResponse message: " << error.what();
     }
   });
 }

@@ -16,10 +16,10 @@
 #include "messaging/hvx_messenger/account/email_migration.h"
 #include "messaging/hvx_messenger/account/registration.h"
 #include "messaging/hvx_messenger/account/server_profile.h"
-#include "messaging/hvx_messenger/presence/contact_avatars.h"
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/inbound.h"
+#include "messaging/hvx_messenger/presence/contact_avatars.h"
 #include "messaging/hvx_messenger/presence/contact_news.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/invitations/invitation_manager.h"
@@ -159,10 +159,12 @@ constexpr Route routes[] = {
     answer<Type::ContactListUpdate, contactList, &ContactList::receiveContactListUpdateResponse>(),
 
     // The account.
-    answer<Type::QaidAuthenticationRequest, registration, &Registration::receiveQaidAuthenticationResponse>(),
+    answer<Type::QaidAuthenticationRequest, registration,
+           &Registration::receiveQaidAuthenticationResponse>(),
     route<registration, &Registration::receiveRegistrationResponse>(),
     route<registration, &Registration::receiveReRegistrationRequest>(),
-    answer<Type::EmailAuthenticationRequest, email, &EmailMigration::receiveEmailAuthenticationResponse>(),
+    answer<Type::EmailAuthenticationRequest, email,
+           &EmailMigration::receiveEmailAuthenticationResponse>(),
     answer<Type::UserProfileRequest, serverProfile, &ServerProfile::receiveUserProfileResponse>(),
     answer<Type::DeviceSwitch, switching, &DeviceSwitching::receiveDeviceSwitchResponse>(),
     route<switching, &DeviceSwitching::receiveDeviceSwitchConfirm>(),
@@ -256,9 +258,8 @@ void receiveDeleteContactBlob(const Inbound& in) {
   const auto pin = in.peer(message.name());
   if (!pin) return;
   YUL_LOG(6) << in.messenger << ": Received a legacy DeleteContactBlob from " << *pin;
-  in.call(message.name(), [&] {
-    in.messenger.contactKeys->receiveDeleteContactBlob(in.envelope, message, *pin);
-  });
+  in.call(message.name(),
+          [&] { in.messenger.contactKeys->receiveDeleteContactBlob(in.envelope, message, *pin); });
 }
 
 void passToGroups(const Inbound& in) {

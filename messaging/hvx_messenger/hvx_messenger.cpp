@@ -1,25 +1,25 @@
 #include "messaging/hvx_messenger/hvx_messenger.h"
 
+#include "messaging/conversations/texts/receipts.h"
 #include "messaging/hvx_messenger/account/account_setup.h"
+#include "messaging/hvx_messenger/account/device_switching.h"
+#include "messaging/hvx_messenger/account/email_migration.h"
 #include "messaging/hvx_messenger/account/key_negotiation.h"
 #include "messaging/hvx_messenger/account/outstanding_requests.h"
+#include "messaging/hvx_messenger/account/registration.h"
+#include "messaging/hvx_messenger/account/server_profile.h"
 #include "messaging/hvx_messenger/account/service_state.h"
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/inbound.h"
+#include "messaging/hvx_messenger/presence/contact_avatars.h"
 #include "messaging/hvx_messenger/presence/contact_news.h"
+#include "messaging/hvx_messenger/presence/now_playing.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/hvx_messenger/presence/shared_locations.h"
-#include "messaging/hvx_messenger/account/device_switching.h"
-#include "messaging/hvx_messenger/account/email_migration.h"
-#include "messaging/hvx_messenger/account/registration.h"
-#include "messaging/hvx_messenger/account/server_profile.h"
-#include "messaging/hvx_messenger/presence/contact_avatars.h"
-#include "messaging/hvx_messenger/presence/now_playing.h"
-#include "messaging/conversations/texts/receipts.h"
-#include "transfer/transfer_exchange.h"
 #include "protocol/packet.h"
 #include "runtime/unbuilt.h"
+#include "transfer/transfer_exchange.h"
 
 namespace kmx::core {
 
@@ -75,14 +75,17 @@ yul::hvx::DeliveryResult::type HvxMessenger::receive(const yul::hvx::MessageIn& 
 }
 
 std::unique_ptr<data::User> HvxMessenger::knownSender(
-    const data::Pin& pin, const EnvelopeIn& envelope, std::optional<std::int64_t> registrationId) const {
+    const data::Pin& pin, const EnvelopeIn& envelope,
+    std::optional<std::int64_t> registrationId) const {
   GetUserOptions lookup(&envelope);
   lookup.create = false;
-  return core_.users.getUser(pin, registrationId ? registrationId : envelope.registrationId(), lookup);
+  return core_.users.getUser(pin, registrationId ? registrationId : envelope.registrationId(),
+                             lookup);
 }
 
 void HvxMessenger::onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
-  YUL_LOG(info.status == yul::hvx::DeliveryInfo::Status::Error ? 5 : 6) << *this << ": Received " << info;
+  YUL_LOG(info.status == yul::hvx::DeliveryInfo::Status::Error ? 5 : 6)
+      << *this << ": Received " << info;
   yul::guarded(*this, [&] {
     bool isTaken = false;
     yul::whenBuilt([&] { isTaken = core_.transfers.exchange->processDeliveryInfo(info); });

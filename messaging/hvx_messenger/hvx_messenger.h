@@ -169,19 +169,19 @@ class HvxMessenger {
   const Options options;
 
   // The account.
-  const std::unique_ptr<OutstandingRequests> requests;  // to the server, without an answer yet
-  const std::unique_ptr<AccountSetup> setup;  // what is due next
+  const std::unique_ptr<OutstandingRequests> requests;   // to the server, without an answer yet
+  const std::unique_ptr<AccountSetup> setup;             // what is due next
   const std::unique_ptr<KeyNegotiation> keyNegotiation;  // with the server
   const std::unique_ptr<Registration> registration;
   const std::unique_ptr<EmailMigration> emailMigration;
   const std::unique_ptr<ServerProfile> serverProfile;
   const std::unique_ptr<DeviceSwitching> deviceSwitching;
   const std::unique_ptr<ServiceState> serviceState;  // disabled, or out of reach
-  
+
   // Contacts.
   const std::unique_ptr<ContactList> contactList;  // kept in step with the server's
   const std::unique_ptr<ContactKeys> contactKeys;
-  
+
   // Presence: what contacts are told, and what they tell.
   const std::unique_ptr<ProfileBroadcast> profileBroadcast;
   const std::unique_ptr<ContactNews> contactNews;

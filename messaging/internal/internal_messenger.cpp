@@ -90,7 +90,8 @@ void InternalMessenger::prv_generateKey(const data::JsonReader& body,
                                         const std::string& component) {
   const auto pin = body.get("pin").as<data::Pin>();
   const auto size = body.get("keySize").asUint32();
-  YUL_LOG(5) << name << ": Asked to generate key of size=" << size << " for remotePin=" << pin << " cookie=" << body.getOptionalString("cookie").value_or("");
+  YUL_LOG(5) << name << ": Asked to generate key of size=" << size << " for remotePin=" << pin
+             << " cookie=" << body.getOptionalString("cookie").value_or("");
   std::string encrypted, key;
   const auto result = protection_.secondaryKeys->generateSecondaryKey(pin, size, encrypted, key);
   prv_answer("generateKeyResponse", body, component, result, key, '\0' + encrypted);
@@ -98,7 +99,8 @@ void InternalMessenger::prv_generateKey(const data::JsonReader& body,
 
 void InternalMessenger::prv_decryptKey(const data::JsonReader& body, const std::string& component) {
   const auto pin = body.get("pin").as<data::Pin>();
-  YUL_LOG(5) << name << ": Asked to decrypt key for remotePin=" << pin << " cookie=" << body.getOptionalString("cookie").value_or("");
+  YUL_LOG(5) << name << ": Asked to decrypt key for remotePin=" << pin
+             << " cookie=" << body.getOptionalString("cookie").value_or("");
   std::string encrypted, key;
   auto result = SecondaryKeyResult::InvalidKey;
   if (!decode(base64::standard, encrypted, body.get("encryptedKey").asString())) {

@@ -219,9 +219,10 @@ void InvitationManager::prv_confirmAcceptance(const Invitation& invitation,
                     to);
   prv_introduceTo(contact);
   if (contact.user.clientVersion) return;
-  core_.sender.send(yul::yul_im::ContactVerification(true, std::string(yul::crypto::shared::clientVersionRequest), {}, {},
-                                                     {}, {}, {}, {}, {}, nullptr),
-                    to);
+  core_.sender.send(
+      yul::yul_im::ContactVerification(true, std::string(yul::crypto::shared::clientVersionRequest),
+                                       {}, {}, {}, {}, {}, {}, {}, nullptr),
+      to);
 }
 
 // Both.

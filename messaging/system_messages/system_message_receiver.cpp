@@ -50,9 +50,9 @@ void SystemMessageReceiver::receivePush(const JsonReader& document) try {
   const auto content = document.get("content").asObject().get("systemMessage").asObject();
   const auto text = content.get("message").asObject();
   std::optional<std::string> replaced;
-  const std::array message{SystemMessage(
-      db_, document.get("id").asString(), content.get("source").asString(),
-      text.getOptionalString("title"), text.get("body").asString(), replaced)};
+  const std::array message{
+      SystemMessage(db_, document.get("id").asString(), content.get("source").asString(),
+                    text.getOptionalString("title"), text.get("body").asString(), replaced)};
 
   constexpr auto list = kmxds::list::systemMessage;
   if (replaced) kmxds::sendKeys(ui_, ListMessage::listRemove, list, "id", std::array{*replaced});
@@ -66,18 +66,18 @@ void SystemMessageReceiver::receivePush(const JsonReader& document) try {
 }
 
 void SystemMessageReceiver::listChange(const yul::json::parser::Array& elements) {
-  kmxds::sendList(ui_, ListMessage::listChange, kmxds::list::systemMessage,
-                  applyEach(db_, elements, SystemMessage::applyChange,
-                            ": Ignoring change for list element: ",
-                            ": Ignoring error applying change to list element: "));
+  kmxds::sendList(
+      ui_, ListMessage::listChange, kmxds::list::systemMessage,
+      applyEach(db_, elements, SystemMessage::applyChange, ": Ignoring change for list element: ",
+                ": Ignoring error applying change to list element: "));
   prv_clearHasNew();
 }
 
 void SystemMessageReceiver::listRemove(const yul::json::parser::Array& elements) {
-  kmxds::sendList(ui_, ListMessage::listRemove, kmxds::list::systemMessage,
-                  applyEach(db_, elements, SystemMessage::remove,
-                            ": Ignoring remove for list element: ",
-                            ": Ignoring error removing list element: "));
+  kmxds::sendList(
+      ui_, ListMessage::listRemove, kmxds::list::systemMessage,
+      applyEach(db_, elements, SystemMessage::remove, ": Ignoring remove for list element: ",
+                ": Ignoring error removing list element: "));
   prv_clearHasNew();
 }
 

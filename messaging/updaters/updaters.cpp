@@ -77,8 +77,9 @@ void TimeZoneUpdater::onTimeZoneChanged(const std::string& zone) {
   constexpr std::uint32_t lastOldClient = yul::yul_im::ClientVersion::Version8_0;
   const auto alias = legacyZoneName(zone);
   if (!(alias ? tell(*alias, 0, lastOldClient) && tell(zone, lastOldClient + 1) : tell(zone, 0))) {
-    YUL_LOG(4) << name
-               << ": Could not load contact addresses; unable to send time zone update for the user";
+    YUL_LOG(4)
+        << name
+        << ": Could not load contact addresses; unable to send time zone update for the user";
   }
 }
 

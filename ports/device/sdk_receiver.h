@@ -51,7 +51,9 @@ class SdkReceiver {
   virtual void receivePlatformRegistrationResponse(const EnvelopeIn&,
                                                    const yul::yul_im::PlatformRegistrationResponse&,
                                                    const yul::hvx::Endpoint&) {}
-  virtual void receiveRegistrationResponse(const EnvelopeIn&, const yul::yul_im::RegistrationResponse&, const yul::hvx::Endpoint&) {}
+  virtual void receiveRegistrationResponse(const EnvelopeIn&,
+                                           const yul::yul_im::RegistrationResponse&,
+                                           const yul::hvx::Endpoint&) {}
   virtual void receiveAppBoxItemIconRequest(const EnvelopeIn&,
                                             const yul::yul_im::AppBoxItemIconRequest&, const Pin&) {
   }

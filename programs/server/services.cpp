@@ -2,6 +2,7 @@
 #include "programs/server/services/avatars.h"
 #include "programs/server/services/directory.h"
 #include "programs/server/services/goods.h"
+#include "programs/server/services/messaging/messaging.h"
 #include "programs/server/services/profiles.h"
 #include "programs/server/services/routing.h"
 #include "programs/server/services/upgrades.h"
@@ -10,6 +11,7 @@ namespace server {
 
 std::vector<std::unique_ptr<Service>> makeServices(Server& server) {
   std::vector<std::unique_ptr<Service>> all;
+  all.push_back(std::make_unique<Messaging>(server));
   all.push_back(std::make_unique<Profiles>(server));
   all.push_back(std::make_unique<Avatars>(server));
   all.push_back(std::make_unique<Directory>(server));

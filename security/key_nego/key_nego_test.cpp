@@ -4,8 +4,8 @@
 
 #include <sstream>
 
-#include "runtime/text/hex.h"
 #include "programs/server/services/messaging/key_nego_server.h"
+#include "runtime/text/hex.h"
 #include "testing/master_db.h"
 
 namespace kmx::key_nego {
@@ -72,9 +72,8 @@ TEST(KeyNego, GivesTheServerTwoKeys) {
   devy.write(message);
   EXPECT_EQ(message.size(), 256);
   // The CRC was computed by Python's binascii.
-  EXPECT_EQ(peer().decrypt(message), std::string("DEVY\0\2\x21\x20", 8) + key + "\x23\x20" +
-                                           other + std::string("\x40\1\1\0", 4) +
-                                           "\x1d\xe6\x4d\x03");
+  EXPECT_EQ(peer().decrypt(message), std::string("DEVY\0\2\x21\x20", 8) + key + "\x23\x20" + other +
+                                         std::string("\x40\1\1\0", 4) + "\x1d\xe6\x4d\x03");
   EXPECT_EQ(print(devy),
             "Devy {\n  encryptionKey: *sensitive*\n  deviceAuthKey: *sensitive*\n"
             "  packetIntegrity: true\n  crc32: 1de64d03\n}");
@@ -116,12 +115,11 @@ TEST(KeyNego, ChecksTheServersAnswer) {
        invalid + "Serx: Found duplicate TLE for publicKeyTimestamp field"},
       {peer().serx(until(0) + until(0)),
        invalid + "Serx: Found duplicate TLE for publicKeyExpiry field"},
-      {peer().serx(key + key),
-       invalid + "Serx: Found duplicate TLE for shortTermPublicKey field"},
+      {peer().serx(key + key), invalid + "Serx: Found duplicate TLE for shortTermPublicKey field"},
       {peer().serx(std::string("\x30\4full!")), invalid + "Serx: KeyNego failed: full"},
       {peer().serx(std::string("\x13\7"
-                                 "1234567",
-                                 9)),
+                               "1234567",
+                               9)),
        invalid + "Serx: yul::bits::underflow_error"},
       {sound.substr(0, 20), invalid + "Serx: yul::bits::invalid_tle"},
       {sound.substr(0, 6), invalid + "Serx: yul::bits::invalid_tle"},

@@ -155,7 +155,8 @@ std::optional<ContactListRequest> ContactListRequest::loadNextSent(MasterDb& db)
 }
 
 bool ContactListRequest::hasCategoryAdd(MasterDb& db, std::int64_t categoryId) {
-  return Query(db, "select 1 from ContactListRequests where CategoryId = @id and Type = @type"
+  return Query(db,
+               "select 1 from ContactListRequests where CategoryId = @id and Type = @type"
                " and ContactId is null")
       .bind("@id", categoryId)
       .bind("@type", Type::Add)

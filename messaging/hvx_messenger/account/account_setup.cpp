@@ -30,8 +30,8 @@
 #include "store/stats.h"
 #include "transfer/cloud_transfers.h"
 #include "ui_service/ui_messenger/account/setup_requests.h"
-#include "ui_service/users/user_manager.h"
 #include "ui_service/ui_messenger/lists/global_values.h"
+#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 namespace {
@@ -214,7 +214,8 @@ void AccountSetup::onRegistrationResult(SetupFailure failure) {
     doServerRequests();
   } else if (profile->storedPin) {
     data::EmittableUser::emitProfileChange(
-        core_.ui, profile, {{.storedPin = profile->storedPin, .displayName = profile->displayName}});
+        core_.ui, profile,
+        {{.storedPin = profile->storedPin, .displayName = profile->displayName}});
     YUL_LOG(5) << owner_ << ": A device switch from PIN=" << *profile->storedPin
                << " is required; waiting for user consent";
   } else {

@@ -145,7 +145,8 @@ void DeviceSwitching::receiveDeviceSwitched(const EnvelopeIn&, const DeviceSwitc
 
 bool DeviceSwitching::prv_isAboutThisDevice(const DeviceSwitched& message) const {
   const auto ignore = [&](const auto&... why) {
-    YUL_LOG(4) << owner_ << ": Received DeviceSwitched message " << yul::string::printed(why...) << "; ignoring";
+    YUL_LOG(4) << owner_ << ": Received DeviceSwitched message " << yul::string::printed(why...)
+               << "; ignoring";
     return false;
   };
   if (!yul::pin::isValid(message.oldPin) || !yul::pin::isValid(message.newPin)) {
@@ -153,7 +154,8 @@ bool DeviceSwitching::prv_isAboutThisDevice(const DeviceSwitched& message) const
   }
   const data::Pin oldPin(message.oldPin), newPin(message.newPin), &pin = core_.profile.pin();
   const auto& id = core_.profile->registrationId;
-  if (oldPin != pin) return ignore("with oldPin=", oldPin, " that doesn't match the device pin=", pin);
+  if (oldPin != pin)
+    return ignore("with oldPin=", oldPin, " that doesn't match the device pin=", pin);
   if (newPin == pin) return ignore("with newPin=", newPin, " that matches the device pin=", pin);
   if (!id) return ignore("while not registered");
   if (message.registrationId == id) return true;

@@ -42,11 +42,10 @@ SetupFailure Registration::sendNewRegistration() {
   if (const auto failure = prv_credentials("NewRegistrationRequest", who)) return failure;
   if (!prv_newPassword()) return SetupError::PermanentServerError;
   const auto& profile = core_.profile;
-  return prv_send(NewRegistrationRequest(versionOf(profile), *who.pin, profile->displayName,
-                                         capabilitiesOf(profile), noNetwork,
-                                         profile->registrationPassword, owner_.requests->nextId(),
-                                         profile->clientBundle, profile->osVersion, who.ecoId,
-                                         who.token));
+  return prv_send(NewRegistrationRequest(
+      versionOf(profile), *who.pin, profile->displayName, capabilitiesOf(profile), noNetwork,
+      profile->registrationPassword, owner_.requests->nextId(), profile->clientBundle,
+      profile->osVersion, who.ecoId, who.token));
 }
 
 // When the request of an earlier pass is the one that counts, the profile's update brings the
@@ -95,11 +94,10 @@ SetupFailure Registration::prv_sendReRegistration(ReRegistrationRequest::Type::t
                                                   std::int64_t registrationId,
                                                   const std::string& encryptedRegistrationKey) {
   const auto& profile = core_.profile;
-  return prv_send(ReRegistrationRequest(owner_.requests->nextId(), versionOf(profile), who.pin,
-                                        registrationId, encryptedRegistrationKey,
-                                        capabilitiesOf(profile), noNetwork, {},
-                                        profile->clientBundle, profile->osVersion, {}, who.ecoId,
-                                        who.token, type));
+  return prv_send(ReRegistrationRequest(
+      owner_.requests->nextId(), versionOf(profile), who.pin, registrationId,
+      encryptedRegistrationKey, capabilitiesOf(profile), noNetwork, {}, profile->clientBundle,
+      profile->osVersion, {}, who.ecoId, who.token, type));
 }
 
 SetupFailure Registration::sendRecoveryRegistration() {
@@ -109,10 +107,10 @@ SetupFailure Registration::sendRecoveryRegistration() {
   const auto address = owner_.emailMigration->encryptAddress(name);
   if (!address) return SetupError::PermanentServerError;
   const auto& profile = core_.profile;
-  return prv_send(RecoveryRegistrationRequest(
-      versionOf(profile), *who.pin, capabilitiesOf(profile), noNetwork, *address,
-      owner_.requests->nextId(), *who.ecoId, *who.token, profile->clientBundle,
-      profile->osVersion));
+  return prv_send(RecoveryRegistrationRequest(versionOf(profile), *who.pin, capabilitiesOf(profile),
+                                              noNetwork, *address, owner_.requests->nextId(),
+                                              *who.ecoId, *who.token, profile->clientBundle,
+                                              profile->osVersion));
 }
 
 SetupFailure Registration::prv_credentials(const char* request, Credentials& who) const {
@@ -124,7 +122,8 @@ SetupFailure Registration::prv_credentials(const char* request, Credentials& who
   const auto& key = *owner_.keyNegotiation;
   const auto ecoId = core_.profile->ecoId.value_or("");
   who.pin = key.encryptPin(request);
-  if (who.pin) who.ecoId = key.encrypt(ecoId, "ecoId size=" + std::to_string(ecoId.size()), request);
+  if (who.pin)
+    who.ecoId = key.encrypt(ecoId, "ecoId size=" + std::to_string(ecoId.size()), request);
   return who.ecoId ? SetupFailure() : SetupError::PermanentServerError;
 }
 

@@ -16,7 +16,8 @@ using Status = DeliveryInfo::Status;
 
 void ServiceState::onDeliveryInfo(const DeliveryInfo& info, const char* contentType) {
   if (info.status == Status::Acked) return;  // the relay takes everything
-  updateDisabled(info.status == Status::Error ? info.error : Error::GeneralFailure, contentType, &info);
+  updateDisabled(info.status == Status::Error ? info.error : Error::GeneralFailure, contentType,
+                 &info);
 }
 
 void ServiceState::updateDisabled(Error::type error, const char* source, const DeliveryInfo* info) {

@@ -51,7 +51,8 @@ bool ContactKeys::sendContactKeyExchange(const Contact& contact) {
       YUL_LOG(3) << owner_ << unable << to << "; failed to record request";
       return false;
     }
-    core_.sender.send(ContactKeyExchange(true, own.publicKey, static_cast<std::int32_t>(id), {}), to);
+    core_.sender.send(ContactKeyExchange(true, own.publicKey, static_cast<std::int32_t>(id), {}),
+                      to);
     return true;
   } catch (const crypto_error& error) {
     YUL_LOG(2) << owner_ << unable << to << "; failed to generate key pair: " << error.what();

@@ -25,8 +25,8 @@ struct ContactWithPin;
 namespace kmx::core {
 
 // The key that each pair of contacts shares, with which they prove who they are when one of them
-// changes devices or ends the contact. How they agree on it is in contact_keys.cpp, the proofs are in
-// contact_proofs.cpp.
+// changes devices or ends the contact. How they agree on it is in contact_keys.cpp, the proofs are
+// in contact_proofs.cpp.
 class ContactKeys : public yul::Concern<HvxMessenger> {
  public:
   using Concern::Concern;
@@ -56,7 +56,8 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
 
  private:
   void prv_answerExchange(const yul::yul_im::ContactKeyExchange& request, const data::User& from);
-  void prv_completeExchange(const yul::yul_im::ContactKeyExchange& response, const data::User& from);
+  void prv_completeExchange(const yul::yul_im::ContactKeyExchange& response,
+                            const data::User& from);
   bool prv_agree(const yul::yul_im::ContactKeyExchange& message, const data::User& from,
                  const std::string& privateKey);
   bool prv_updateContactEncryptionKey(std::int64_t contactId, const std::string& publicKey,
@@ -64,7 +65,8 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
 
   void prv_suggestInvitation(const EnvelopeIn& envelope, data::User& user);
   void prv_takeClientVersion(const yul::yul_im::ContactVerification& message, data::User& user);
-  bool prv_isProven(const yul::yul_im::DeleteContactBlob& message, const data::Contact& contact) const;
+  bool prv_isProven(const yul::yul_im::DeleteContactBlob& message,
+                    const data::Contact& contact) const;
 };
 
 }  // namespace kmx::core

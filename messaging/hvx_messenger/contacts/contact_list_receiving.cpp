@@ -72,9 +72,10 @@ void ContactList::prv_receiveDelta(const Update& message) {
                << ": Detected a missed ContactListUpdate requesting contact list transaction log";
     prv_fetch(version);
   } else if (version < expected) {
-    YUL_LOG(5) << owner_
-               << ": Received ContactListUpdate with lastModifiedVersion that indicates the contact "
-                  "list is out of sync restoring from the KMX Server";
+    YUL_LOG(5)
+        << owner_
+        << ": Received ContactListUpdate with lastModifiedVersion that indicates the contact "
+           "list is out of sync restoring from the KMX Server";
     prv_fetch(std::nullopt);
   } else if (prv_canApply(message)) {
     ServerList list;

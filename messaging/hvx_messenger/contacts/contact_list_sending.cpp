@@ -52,11 +52,11 @@ std::unique_ptr<im::Contact> contactEntry(const data::Contact& contact, const Qu
   const auto& user = contact.user;
   const auto pin = user.address().pin;
   const bool byServerPin = row.type == Type::Update && !user.regId && contact.serverPin;
-  return std::make_unique<im::Contact>(
-      byServerPin ? *contact.serverPin : pin, user.displayName.empty() ? pin : user.displayName,
-      user.nickname, contact.registrationPassword, user.regId,
-      static_cast<im::ClientVersion::type>(user.clientVersion), row.oldRegistrationId,
-      contact.encryptedEncryptionKey);
+  return std::make_unique<im::Contact>(byServerPin ? *contact.serverPin : pin,
+                                       user.displayName.empty() ? pin : user.displayName,
+                                       user.nickname, contact.registrationPassword, user.regId,
+                                       static_cast<im::ClientVersion::type>(user.clientVersion),
+                                       row.oldRegistrationId, contact.encryptedEncryptionKey);
 }
 
 // Of an addition or an update: the contact or category as it is now.
@@ -98,7 +98,8 @@ void ContactList::queueRestore() { prv_queueFetch(std::nullopt); }
 
 // It takes the place of an earlier one, whose answer nobody waits for any more.
 void ContactList::prv_queueFetch(std::optional<std::uint32_t> upToVersion) {
-  require(Queue::addPriority(core_.db, upToVersion ? Type::TransactionLog : Type::Restore, upToVersion));
+  require(Queue::addPriority(core_.db, upToVersion ? Type::TransactionLog : Type::Restore,
+                             upToVersion));
   owner_.requests->forgetType(im::Message::ContactListUpdateRequest);
 }
 
@@ -142,9 +143,10 @@ std::unique_ptr<im::ServerMessageTle> ContactList::prv_messageFor(const Row& row
   const auto change = [&](im::UpdateAction::type action, std::unique_ptr<im::Category> category) {
     im::List<im::Category> categories;
     categories.push_back(std::move(category));
-    std::unique_ptr<Update> update(new Update(
-        owner_.requests->nextId(), profile->registrationId, profile->encryptedRegistrationKey,
-        std::move(categories), {}, true, nextVersion, action, Operation::DeltaUpdate, {}, {}, {}, {}));
+    std::unique_ptr<Update> update(new Update(owner_.requests->nextId(), profile->registrationId,
+                                              profile->encryptedRegistrationKey,
+                                              std::move(categories), {}, true, nextVersion, action,
+                                              Operation::DeltaUpdate, {}, {}, {}, {}));
     if (row.inviteMethod) update->inviteMethod = im::InviteMethod::type{*row.inviteMethod};
     return update;
   };
@@ -212,7 +214,8 @@ void ContactList::prv_settle(const Row& row, const im::ContactListUpdateResponse
     settle([&] { require(core_.profile.update({{.contactListVersion = version}})); });
     owner_.setup->doServerRequests();
   } else if (code == ResultCode::ContactListNotInSync && row.type == Type::RemoveOnce) {
-    YUL_LOG(4) << owner_ << received << code << "; ignoring since this is due to a RemoveOnce request";
+    YUL_LOG(4) << owner_ << received << code
+               << "; ignoring since this is due to a RemoveOnce request";
     Queue::removeById(core_.db, row.id);
   } else if (code == ResultCode::ContactListNotInSync) {
     YUL_LOG(4) << owner_ << received << code << " for " << row

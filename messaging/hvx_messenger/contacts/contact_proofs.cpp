@@ -34,9 +34,9 @@ void ContactKeys::sendFailedContactVerification(const data::Pin& to) {
     return;
   }
   YUL_LOG(4) << owner_ << ": Sending Failed ContactVerification";
-  core_.sender.send(
-      ContactVerification(false, {}, {}, {}, {}, ContactVerification::State::Failed, {}, {}, {}, {}),
-      RecipientAddress(to.text()));
+  core_.sender.send(ContactVerification(false, {}, {}, {}, {}, ContactVerification::State::Failed,
+                                        {}, {}, {}, {}),
+                    RecipientAddress(to.text()));
 }
 
 void ContactKeys::receiveContactVerification(const EnvelopeIn& envelope,
@@ -135,8 +135,9 @@ void ContactKeys::receiveRegistrationInfo(const EnvelopeIn&, const RegistrationI
 } catch (const data::not_found&) {
   YUL_LOG(5) << owner_ << ": Ignoring RegistrationInfo message from non-contact with pin=" << from;
 } catch (const yul::db::db_error& error) {
-  YUL_LOG(2) << owner_ << ": Failed to update registration id and password for contact, pin=" << from
-             << ": " << error.what();
+  YUL_LOG(2) << owner_
+             << ": Failed to update registration id and password for contact, pin=" << from << ": "
+             << error.what();
 }
 
 // The end of a contact.
@@ -146,7 +147,8 @@ void ContactKeys::sendDeleteContactBlob(const RecipientAddress& to,
   const auto& pin = core_.profile.pin();
   try {
     std::string proof;
-    core_.crypto.encryptToBase64(keyOf(encryptedEncryptionKey.value_or("")), pin.text(), proof, true);
+    core_.crypto.encryptToBase64(keyOf(encryptedEncryptionKey.value_or("")), pin.text(), proof,
+                                 true);
     core_.sender.send(DeleteContactBlob(proof, {}), to);
   } catch (const crypto_error& error) {
     YUL_LOG(2) << owner_ << ": Unable to encrypt profile pin=" << pin

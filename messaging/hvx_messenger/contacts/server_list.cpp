@@ -66,7 +66,9 @@ void Application::add(const ServerList& list) {
 
 void Application::prv_add(const ServerList::Contact& entry, std::int32_t categoryId) {
   const auto& id = entry.registrationId;
-  const auto refuse = [&] { ContactListRequest::addRemoveOnce(core_.db, entry.pins, id, categoryId); };
+  const auto refuse = [&] {
+    ContactListRequest::addRemoveOnce(core_.db, entry.pins, id, categoryId);
+  };
   const auto written = firstPin(entry);
   if (!yul::pin::isValid(written)) {
     YUL_LOG(4) << messenger_
@@ -86,10 +88,10 @@ void Application::prv_add(const ServerList::Contact& entry, std::int32_t categor
 
   // Without an id the server finds the entry only by the very text that it has.
   const auto serverPin = !id && pin != written ? std::optional(written) : std::nullopt;
-  auto& contact = listed_.emplace_back(Contact::addOrUpdate(
-      core_.db, yul::yul_im::RecipientAddress(pin.text(), id), serverPin, entry.clientVersion,
-      entry.displayName, entry.nickname, entry.encryptedEncryptionKey, entry.registrationPassword,
-      categoryId));
+  auto& contact = listed_.emplace_back(
+      Contact::addOrUpdate(core_.db, yul::yul_im::RecipientAddress(pin.text(), id), serverPin,
+                           entry.clientVersion, entry.displayName, entry.nickname,
+                           entry.encryptedEncryptionKey, entry.registrationPassword, categoryId));
   ContactListRequest::removeForContact(core_.db, pin, contact.id);
   core_.users.addBlockedUserRequests(contact.user.uri(),
                                      contact.user.collateral().removedBlockedItems);

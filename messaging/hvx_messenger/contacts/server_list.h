@@ -40,7 +40,8 @@ struct ServerList {
 };
 
 // Shows one that is new or has changed, and whether it is the default one now.
-void publishCategory(const HvxMessenger::Neighbours& core, const data::Category& category, bool isNew);
+void publishCategory(const HvxMessenger::Neighbours& core, const data::Category& category,
+                     bool isNew);
 
 // Both store the list together with its version, or nothing, and answer which; then the user is
 // shown. What a full list doesn't name is removed, unless the server has yet to hear of it.

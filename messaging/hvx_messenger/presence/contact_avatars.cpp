@@ -15,9 +15,11 @@ using namespace yul::yul_im;
 
 void ContactAvatars::receive(const NotificationDataBlob& message, const data::User& from) {
   const auto& flag = message.displayImageFlag;
-  const bool isFromUser = message.source.value_or(NotificationSource::User) == NotificationSource::User;
+  const bool isFromUser =
+      message.source.value_or(NotificationSource::User) == NotificationSource::User;
   if (!flag) {
-    YUL_LOG(4) << owner_ << ": NotificationDataBlob missing required field displayImageFlag for type="
+    YUL_LOG(4) << owner_
+               << ": NotificationDataBlob missing required field displayImageFlag for type="
                << message.type;
   } else if (flag == DisplayImageFlag::None) {
     if (!from.contactId || !from.regId) return;

@@ -31,8 +31,8 @@ class ContactAvatars : public yul::Concern<HvxMessenger> {
  private:
   using Text = std::optional<std::string>;
 
-  void prv_mark(const data::User& user, bool isFromUser, const Text& hash, const Text& smallUrl = {},
-                const Text& largeUrl = {});
+  void prv_mark(const data::User& user, bool isFromUser, const Text& hash,
+                const Text& smallUrl = {}, const Text& largeUrl = {});
 };
 
 }  // namespace kmx::core

@@ -55,10 +55,12 @@ bool ContactNews::prv_fitsPacket(const EnvelopeIn& envelope, const ChangeInfoBlo
   const auto* info = envelope.packetInfo;
   const auto id = envelope.registrationId();
   if (const data::Pin pin(message.pin); pin != from) {
-    YUL_LOG(4) << owner_ << ": ChangeInfoBlob pin=" << pin << " does not match HVX from Pin=" << from
-               << "; refusing to process " << message.name();
+    YUL_LOG(4) << owner_ << ": ChangeInfoBlob pin=" << pin
+               << " does not match HVX from Pin=" << from << "; refusing to process "
+               << message.name();
   } else if (id && message.registrationId && id != message.registrationId) {
-    YUL_LOG(4) << owner_ << ": Ignoring msg with mismatched regIds. Msg: " << *message.registrationId
+    YUL_LOG(4) << owner_
+               << ": Ignoring msg with mismatched regIds. Msg: " << *message.registrationId
                << ", PacketInfo: " << *info;
   } else if (info && message.clientVersion && message.clientVersion != info->clientVersion) {
     YUL_LOG(4) << owner_

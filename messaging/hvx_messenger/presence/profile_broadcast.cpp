@@ -212,8 +212,9 @@ void ProfileBroadcast::receiveServiceRequest(const EnvelopeIn& envelope,
   }
   try {
     if (owner_.knownSender(from, envelope)->isContact() && wantsPassword) {
-      core_.sender.send(RegistrationInfo(profile->registrationPassword, *profile->registrationId, {}),
-                        RecipientAddress(from.text()));
+      core_.sender.send(
+          RegistrationInfo(profile->registrationPassword, *profile->registrationId, {}),
+          RecipientAddress(from.text()));
     }
   } catch (const yul::db::db_error& error) {
     YUL_LOG(2) << owner_

@@ -11,8 +11,8 @@ struct Contact;
 
 namespace kmx::core {
 
-// Takes the places that contacts share in chats. The coordinates travel under the key of the two contacts, so
-// nobody else can send one.
+// Takes the places that contacts share in chats. The coordinates travel under the key of the two
+// contacts, so nobody else can send one.
 class SharedLocations : public yul::Concern<HvxMessenger> {
  public:
   using Concern::Concern;

@@ -32,15 +32,9 @@ namespace {
 constexpr std::size_t longestPersonalMessage = 160;  // characters
 
 // Contacts clear what a notification leaves out, so each has all that they are shown.
-ProfileBroadcast::Profile shownOf(const Profile& profile) {
-  ProfileBroadcast::Profile shown{.personalMessage = profile->personalMessage,
-                                  .status = profile.currentStatus(),
-                                  .isBusy = profile.isBusy(),
-                                  .vanityPin = profile->vanityPin};
-  if (profile->showLocationTimezone) {
-    shown.countryCode = profile->location;
-    shown.timezone = profile->timezone;
-  }
+ProfileBroadcast::Profile shownOf(const HvxMessenger& messenger) {
+  auto shown = messenger.profileBroadcast->ownProfile();
+  shown.pcid.reset();
   return shown;
 }
 
@@ -137,7 +131,7 @@ bool ProfileRequests::update(const Changes& wanted) {
   }
   if (message || changes.showLocationTimezone) {
     const bool isNews = message && !message->empty();
-    auto shown = shownOf(profile);
+    auto shown = shownOf(core_.hvxMessenger);
     if (isNews) {
       shown.pcid = wanted.pcid;
       shown.feedId = prv_makeFeedId("pm:", "personal message");
@@ -163,7 +157,7 @@ bool ProfileRequests::update(const Changes& wanted) {
 
 // The text enters the feeds as a personal message, and the true one follows at once.
 void ProfileRequests::personalMessageBroadcast(const UiRequest& request) {
-  auto news = shownOf(core_.profile);
+  auto news = shownOf(core_.hvxMessenger);
   news.personalMessage = request.body.get("text").asString();
   Addresses contacts;
   if (!data::Contact::loadAddresses(core_.db, contacts)) {
@@ -182,7 +176,7 @@ void ProfileRequests::personalMessageBroadcast(const UiRequest& request) {
   broadcast.sendProfile(contacts, Source::User, news);
   owner_.recentUpdates->broadcast(
       {.type = Update::PersonalMessage, .newData = news.personalMessage, .feedId = news.feedId});
-  broadcast.sendProfile(contacts, Source::Client, shownOf(core_.profile));
+  broadcast.sendProfile(contacts, Source::Client, shownOf(core_.hvxMessenger));
 }
 
 std::optional<std::string> ProfileRequests::prv_makeFeedId(const char* prefix,
@@ -240,7 +234,7 @@ void ProfileRequests::prv_sendProfileToPeers(std::optional<std::int64_t> pcid) {
     YUL_LOG(4) << owner_
                << ": Could not load contact addresses; unable to send profile updates to peers";
   }
-  auto shown = shownOf(core_.profile);
+  auto shown = shownOf(core_.hvxMessenger);
   shown.pcid = pcid;
   core_.hvxMessenger.profileBroadcast->sendProfile(contacts, Source::User, shown);
   core_.sdk.profileChanged(std::nullopt, std::nullopt, shown.status, shown.isBusy);

@@ -9,11 +9,11 @@
 #include "runtime/log/log.h"
 #include "runtime/text/files.h"
 #include "runtime/text/utf.h"
+#include "runtime/unbuilt.h"
 #include "security/crypto_error.h"
 #include "security/kp_crypto.h"
 #include "store/stats.h"
 #include "ui_service/ui_messenger/elements.h"
-#include "runtime/unbuilt.h"
 #include "ui_service/ui_messenger/lists/global_values.h"
 
 namespace kmx::core {
@@ -75,9 +75,10 @@ void SetupRequests::prv_qaidCredentials(const std::string& ecoId,
              << "empty); pin=" << (pin ? pin->text() : "*unspecified*") << " (was " << profile.pin()
              << ')';
   if (!pin && profile.pin() == data::Pin() && !profile.isWhitelabel()) {
-    YUL_LOG(2) << owner_
-               << ": Failed to process QAID credentials with missing PIN; KMX setup will be retried "
-                  "when correct credentials are received again";
+    YUL_LOG(2)
+        << owner_
+        << ": Failed to process QAID credentials with missing PIN; KMX setup will be retried "
+           "when correct credentials are received again";
     return;
   }
   if (!stored.empty() && stored != ecoId) {
@@ -89,9 +90,10 @@ void SetupRequests::prv_qaidCredentials(const std::string& ecoId,
   if (stored != ecoId) {
     YUL_LOG(5) << owner_ << ": QAID ecoId set; resetting profile to start KMX setup";
     if (!profile.reset()) {
-      YUL_LOG(2) << owner_
-                 << ": Failed to reset profile; KMX setup will be retried when QAID credentials are "
-                    "received again";
+      YUL_LOG(2)
+          << owner_
+          << ": Failed to reset profile; KMX setup will be retried when QAID credentials are "
+             "received again";
       return;
     }
     changes.ecoId = ecoId;
@@ -147,7 +149,8 @@ void SetupRequests::setupRestoreFromFile(const UiRequest& request) {
   std::string text;
   if (!yul::string::readFile(file, text)) {
     const int error = errno;
-    YUL_LOG(2) << owner_ << ": Failed to read restore file " << file << ": " << std::strerror(error) << failing;
+    YUL_LOG(2) << owner_ << ": Failed to read restore file " << file << ": " << std::strerror(error)
+               << failing;
     return setupFailed(SetupError::FileNotValid);
   }
 
@@ -161,10 +164,12 @@ void SetupRequests::setupRestoreFromFile(const UiRequest& request) {
                                  changes.migrationEncryptedRegistrationKey.emplace(), true);
     changes.migrationPin = record.get("ContactIdKey").as<data::Pin>().text();
   } catch (const JsonError& error) {
-    YUL_LOG(2) << owner_ << ": Error parsing restore file " << file << ": " << error.what() << failing;
+    YUL_LOG(2) << owner_ << ": Error parsing restore file " << file << ": " << error.what()
+               << failing;
     return setupFailed(SetupError::FileNotValid);
   } catch (const yul::crypto::crypto_error& error) {
-    YUL_LOG(2) << owner_ << ": Failed to encrypt migration registration key: " << error.what() << failing;
+    YUL_LOG(2) << owner_ << ": Failed to encrypt migration registration key: " << error.what()
+               << failing;
     return setupFailed(SetupError::PermanentServerError);
   }
   prv_begin(changes, ": Error saving profile with migration values; failing setupRestoreFromFile");

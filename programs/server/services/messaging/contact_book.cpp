@@ -61,10 +61,9 @@ std::unique_ptr<ContactBook::Update> ContactBook::prv_message(Operation::type ty
     im::List<im::Contact> entries;
     for (const auto& contact : change.contacts) {
       if (contact.category != id) continue;
-      entries.emplace_back(new im::Contact(contact.pin, contact.displayName, contact.nickname,
-                                           contact.password, contact.registrationId,
-                                           im::ClientVersion::type{contact.clientVersion}, {},
-                                           contact.key));
+      entries.emplace_back(new im::Contact(
+          contact.pin, contact.displayName, contact.nickname, contact.password,
+          contact.registrationId, im::ClientVersion::type{contact.clientVersion}, {}, contact.key));
     }
     const auto kind = category.isDefault ? im::Category::Type::Default : im::Category::Type::Work;
     list.emplace_back(new im::Category(id, category.name, kind, std::move(entries)));
@@ -77,7 +76,8 @@ std::unique_ptr<ContactBook::Update> ContactBook::delta() const {
   return prv_message(Operation::DeltaUpdate, version, log_.at(version));
 }
 
-im::List<ContactBook::Update> ContactBook::answer(const im::ContactListUpdateRequest& request) const {
+im::List<ContactBook::Update> ContactBook::answer(
+    const im::ContactListUpdateRequest& request) const {
   const Change nothing{Action::Update, {}};
   const auto type = request.requestType;
   im::List<Update> all;

@@ -30,8 +30,8 @@ std::string cipher(const std::string& key, const std::string& input, bool encryp
   int body = 0, end = 0;
   const bool isDone =
       key.size() == 32 &&
-      EVP_CipherInit(context.get(), EVP_aes_256_cbc(), reinterpret_cast<const Byte*>(key.data()), iv,
-                     encrypts) &&
+      EVP_CipherInit(context.get(), EVP_aes_256_cbc(), reinterpret_cast<const Byte*>(key.data()),
+                     iv, encrypts) &&
       EVP_CipherUpdate(context.get(), out, &body, reinterpret_cast<const Byte*>(input.data()),
                        static_cast<int>(input.size())) &&
       EVP_CipherFinal(context.get(), out + body, &end);

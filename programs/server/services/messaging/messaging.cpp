@@ -97,7 +97,9 @@ std::optional<Verdict> Messaging::prv_negotiate(const Packet& packet) {
 
 void Messaging::prv_deliver(const std::string& pin, const char* contentType,
                             const std::string& data) {
-  server_.deliver(pin, {.from = guid, .qualifier = suid, .id = ++lastId_, .contentType = contentType, .data = data});
+  server_.deliver(
+      pin,
+      {.from = guid, .qualifier = suid, .id = ++lastId_, .contentType = contentType, .data = data});
 }
 
 void Messaging::send(const std::string& pin, const MessageTle& message) {
@@ -132,9 +134,9 @@ void Messaging::prv_take(Asker& asker, const EmailAuthenticationRequest& request
   using Presence = EmailAuthenticationResponse::CheckPresenceResponseCode;
   const auto& address = request.encryptedEmailAddress;
   const bool isKnown = emailAddresses.contains(keys::decrypt(asker.key, address));
-  prv_answer(asker, EmailAuthenticationResponse(request.action, asker.code, address,
-                                                request.requestId, {}, {},
-                                                isKnown ? Presence::Found : Presence::NotFound, {}));
+  prv_answer(asker,
+             EmailAuthenticationResponse(request.action, asker.code, address, request.requestId, {},
+                                         {}, isKnown ? Presence::Found : Presence::NotFound, {}));
 }
 
 void Messaging::prv_take(Asker& asker, const NewRegistrationRequest& request) {
