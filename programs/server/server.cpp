@@ -14,8 +14,6 @@
 namespace server {
 namespace {
 
-constexpr char identityKey[] = "development";  // signs the tokens of all devices
-
 std::string decoded(std::string_view text) {
   std::string result;
   yul::string::uri::decode(result, text);

@@ -13,6 +13,8 @@
 
 namespace server {
 
+inline constexpr char identityKey[] = "development";  // signs the tokens of all devices
+
 // The lines key=value of a home's configuration files.
 struct Settings {
   using File = std::map<std::string, std::string>;

@@ -42,6 +42,7 @@ class Multi {
   bool sendRequest(FunctionRequest::Completion completion, const std::string& url,
                    const RequestOptions& options = {});
 
+  bool isIdle() const { return transfers_.empty(); }
   const Curl& curl() const { return curl_; }  // for a Share
 
  private:

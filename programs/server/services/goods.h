@@ -10,9 +10,10 @@ class Goods : public Service {
  public:
   explicit Goods(Server& server);
 
-  std::map<std::string, std::vector<std::string>> packs;  // the ids of their stickers
-  std::map<std::string, std::string> apps;                // their names
-  std::int64_t edition = 1;                               // of both documents
+  // With the ids of their stickers. Every new phone fetches this one.
+  std::map<std::string, std::vector<std::string>> packs{{"kmx", {"smile"}}};
+  std::map<std::string, std::string> apps;  // their names
+  std::int64_t edition = 1;                 // of both documents
 
  private:
   Reply prv_pack(const std::string& id) const;
