@@ -1,0 +1,54 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "store/record.h"
+
+// What the records of the ads database have in common. They are plain values, like those of the
+// master database: constructors load or create them, and throw not_found or another db_error.
+// Functions that answer whether they succeeded log a database error and go on. Times are seconds
+// since the epoch.
+namespace kmxads {
+
+namespace db {
+class AdsDb;
+}
+
+using db::AdsDb;
+using kmx::data::JsonReader;
+using kmx::data::JsonWriter;
+using kmx::data::now;
+using kmx::data::succeeds;
+using yul::yul_im::nameOf;
+using Duration = std::chrono::milliseconds;
+using OptionalText = std::optional<std::string>;
+
+}  // namespace kmxads
+
+namespace kmxads::data {
+
+struct exception : virtual std::runtime_error {
+  exception() : std::runtime_error("kmxads::data::exception") {}
+};
+
+// A record that isn't stored.
+struct not_found : virtual exception, virtual yul::db::db_error {
+  explicit not_found(const std::string& text)
+      : std::runtime_error("kmxads::data::not_found: " + text) {}
+};
+
+inline constexpr char noUrls[] = "[]";  // lists of tracking URLs are kept as JSON text
+
+// A member's value as JSON text, whatever its type.
+OptionalText jsonText(const JsonReader& object, std::string_view key);
+
+// Durations are stored as their milliseconds.
+std::optional<std::int64_t> toColumn(const std::optional<Duration>& duration);
+std::optional<Duration> fromColumn(const std::optional<std::int64_t>& milliseconds);
+
+}  // namespace kmxads::data
