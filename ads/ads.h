@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -30,14 +31,17 @@ class ConversationManager;
 namespace kmx::data {
 class Profile;
 }
+namespace kmxads::ads {
+class Ads;
+}
 
 namespace kmx::marlow {
 
 class Service;
 class Transport;
 
-// The advertising engine: fetches ads and offers, and reports what the user does with them. It has
-// a database and a configuration of its own. Not built yet.
+// Advertising, as the rest of the core sees it: fetches ads and offers, and reports what the user
+// does with them. It has a database and a configuration of its own; see ads/engine/engine.h.
 class Ads {
  public:
   struct Neighbours {
@@ -87,8 +91,7 @@ class Ads {
                                 const std::optional<std::string>& context);
 
  private:
-  const Neighbours core_;
-  const Options options_;
+  const std::unique_ptr<kmxads::ads::Ads> engine_;
 };
 
 }  // namespace kmx::marlow

@@ -17,7 +17,7 @@ constexpr Sql isOfKind =
     "(@type = 0 and Type in (0, 2, 3) or @type = 1 and Type in (1, 4) or @type = 2 and Type = 5 "
     "or @type = 3 and Type = 6)";
 
-bool exists(AdsDb& db, Ad::KmxdsType::type kind, Sql condition) {
+bool hasAds(AdsDb& db, Ad::KmxdsType::type kind, Sql condition) {
   return Query(db, "select 1 from Ads where WasShared = 0 and " + isOfKind + " and " + condition)
       .bind("@type", kind)
       .next();
@@ -78,12 +78,17 @@ bool Ad::loadAll(AdsDb& db, const Criteria& criteria, std::vector<Ad>& ads) {
   });
 }
 
+bool Ad::exists(AdsDb& db, const std::string& listId) {
+  removeExpired(db);
+  return Query(db, "select 1 from Ads where ListId = @listId").bind("@listId", listId).next();
+}
+
 bool Ad::hasUnrenderedAds(AdsDb& db, KmxdsType::type kind) {
-  return exists(db, kind, "IsRendered = 0");
+  return hasAds(db, kind, "IsRendered = 0");
 }
 
 bool Ad::hasIncompleteAds(AdsDb& db, KmxdsType::type kind) {
-  return exists(db, kind, "CompletionState != 0");
+  return hasAds(db, kind, "CompletionState != 0");
 }
 
 bool Ad::store(AdsDb& db, const Update& changes) {

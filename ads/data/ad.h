@@ -84,6 +84,7 @@ struct Ad {
   Ad(AdsDb& db, const std::string& listId);
   // After an error the list holds those that were read before.
   static bool loadAll(AdsDb& db, const Criteria& criteria, std::vector<Ad>& ads);
+  static bool exists(AdsDb& db, const std::string& listId);
   // Of those that weren't shared.
   static bool hasUnrenderedAds(AdsDb& db, KmxdsType::type kind);
   static bool hasIncompleteAds(AdsDb& db, KmxdsType::type kind);

@@ -42,6 +42,11 @@ struct not_found : virtual exception, virtual yul::db::db_error {
       : std::runtime_error("kmxads::data::not_found: " + text) {}
 };
 
+// A record that is missing is less of an event than a database that fails.
+inline int logLevelOf(const yul::db::db_error& error) {
+  return dynamic_cast<const not_found*>(&error) ? 4 : 2;
+}
+
 inline constexpr char noUrls[] = "[]";  // lists of tracking URLs are kept as JSON text
 
 // A member's value as JSON text, whatever its type.

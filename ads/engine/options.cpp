@@ -1,0 +1,151 @@
+#include "ads/engine/options.h"
+
+#include <strings.h>
+
+#include <boost/program_options.hpp>
+
+#include "ads/fetching/backoff.h"
+#include "runtime/json/errors.h"
+#include "runtime/log/log.h"
+#include "runtime/main/config.h"
+
+namespace kmxads::ads {
+namespace {
+
+namespace po = boost::program_options;
+using namespace std::chrono_literals;
+using data::Setback;
+using Fields = data::Settings::Fields;
+using Path = std::filesystem::path;
+using yul::main::Config;
+
+// Deployment values.
+constexpr auto advertisingUrl = "https://ads.invalid";
+constexpr auto channelsUrl = "https://channels.invalid/kmxchannels";
+constexpr auto servicePassword = "Hn4Pw9Cs1Lq6Zt3Md8Vk2Rb7Xg5Fy0Je4Ao9Ui1Sw3M=";
+constexpr auto defaultUidKey = "7cQ2xLr9Vb4Tn0Ge8Kd5Wm1Zs6Hy3Pfa";
+
+// The keys below "settings.", their fields, and the units of those that are durations.
+void forEachOverride(Fields& fields, const auto& visit) {
+  visit("configRequestDelay", fields.configRequestDelay, 1min);
+  visit("viewThreshold", fields.viewThreshold, 1ms);
+  visit("postFrequency", fields.postFrequency);
+  visit("enablePostAdPrefetch", fields.enablePostAdPrefetch);
+  visit("scrollEnabled", fields.scrollEnabled);
+  visit("scrollBatchSize", fields.scrollBatchSize);
+  visit("scrollFrequency", fields.scrollFrequency);
+  visit("scrollOpenSpaceFetchThreshold", fields.scrollOpenSpaceFetchThreshold);
+  visit("scrollUnrenderedFetchThreshold", fields.scrollUnrenderedFetchThreshold);
+  visit("featuredChannelsFeedEnabled", fields.featuredChannelsFeedEnabled);
+  visit("featuredChannelsFeedIndex", fields.featuredChannelsFeedIndex);
+  visit("featuredChannelsFeedHighActivityTimeFreq", fields.featuredChannelsFeedHighActivityTimeFreq, 1s);
+  visit("featuredChannelsFeedHighActivityFreq", fields.featuredChannelsFeedHighActivityFreq);
+  visit("featuredChannelsFeedLowActivityTimeFreq", fields.featuredChannelsFeedLowActivityTimeFreq, 1s);
+  visit("enableChatListAds", fields.enableChatListAds);
+  visit("uiSettings", fields.uiSettings);
+  visit("backoffTablePostAdFetchTimeSinceLastFailure", fields.postBackoffTables[Setback::LastFailure]);
+  visit("backoffTablePostAdFetchTimeSinceNotFoundError", fields.postBackoffTables[Setback::NotFound]);
+  visit("minPostAdFetchTimeSinceLastRender", fields.minPostAdFetchTimeSinceLastRender, 1s);
+  visit("postAdCacheExpiryBuffer", fields.postAdCacheExpiryBuffer, 1s);
+  visit("maxPostAdRenderTime", fields.maxPostAdRenderTime, 1s);
+  visit("invites.requestSuccessDelay", fields.invitesRequestSuccessDelay, 1min);
+  visit("invites.requestFailureDelay", fields.invitesRequestFailureDelay, 1min);
+  visit("invites.maxCountPerRetrievalPeriod", fields.invitesMaxCountPerRetrievalPeriod);
+  visit("invites.retrievalPeriodDuration", fields.invitesRetrievalPeriodDuration, 1min);
+}
+
+// The type in which the file gives a field's value.
+template <class T>
+using InFile = std::conditional_t<std::is_same_v<T, Duration>, std::uint32_t,
+                                  std::conditional_t<std::is_same_v<T, OptionalText>, std::string, T>>;
+
+void addOptions(po::options_description& options) {
+  const auto option = [&]<class T>(const std::string& key, const T& value) {
+    options.add_options()(key.c_str(), po::value<T>()->default_value(value, ""));
+  };
+  const auto service = [&](const std::string& name, std::string url, std::string userName) {
+    option(name + ".urlPrefix", url);
+    option(name + ".username", userName);
+    option(name + ".responseTimeout", 30u);
+    option(name + ".maxResponseSize", 524288u);
+    option(name + ".verifyCertificate", true);
+  };
+  option("database.filename", Path("ads.db"));
+  for (const std::string name : {"ads", "tag", "block"}) {
+    service(name, advertisingUrl, "kmx:ads");
+    option(name + ".password", std::string(servicePassword));
+  }
+  service("channels", channelsUrl, "Device-Marlow");
+  option("ads.uidKey", std::string(defaultUidKey));
+  option("ads.maxImageSize", 2097152u);
+  option("ads.imageCachePath", Path("adsImages"));
+  option("ads.imageCertPath", std::string("certs/adImage.pem"));
+  option("tag.lowPriorityTagThrottleThreshold", 250u);
+
+  options.add_options()("settings.isEnabled", po::value<bool>());  // only the service decides that
+  Fields fields;
+  forEachOverride(fields, [&]<class T>(const std::string& key, std::optional<T>&, auto...) {
+    options.add_options()(("settings." + key).c_str(), po::value<InFile<T>>());
+  });
+}
+
+Options::Service readService(const Config& config, const std::string& name) {
+  return {
+      .userName = config.get<std::string>(name + ".username"),
+      .password = config.getOptional<std::string>(name + ".password").value_or(""),
+      .timeout = std::chrono::seconds(config.get<std::uint32_t>(name + ".responseTimeout")),
+      .maxResponseSize = config.get<std::uint32_t>(name + ".maxResponseSize"),
+      .baseUrl = config.get<std::string>(name + ".urlPrefix"),
+      .verifyCertificate = config.get<bool>(name + ".verifyCertificate")};
+}
+
+void dropIfInvalid(OptionalText& table, const char* name) try {
+  if (table) readBackoffTable(*table);
+} catch (const yul::json::parser::exception& error) {
+  YUL_LOG(5) << "kmxads::ads::Ads: Failed to parse " << name << ": " << error.what();
+  table.reset();
+}
+
+Fields readOverrides(const Config& config) {
+  Fields fields;
+  forEachOverride(fields, [&]<class T>(const std::string& name, std::optional<T>& field, auto... unit) {
+    const std::string key = "settings." + name;
+    if (config.has(key)) field = T((config.get<InFile<T>>(key) * ... * unit));
+  });
+  if (fields.enablePostAdPrefetch) {
+    YUL_LOG(5) << "kmxads::ads::Ads: Prefetching post ad is "
+               << (*fields.enablePostAdPrefetch ? "enabled" : "disabled");
+  }
+  dropIfInvalid(fields.postBackoffTables[Setback::LastFailure],
+                "backoffTablePostAdFetchTimeSinceLastFailureInSec");
+  dropIfInvalid(fields.postBackoffTables[Setback::NotFound],
+                "backoffTablePostAdFetchTimeSinceNotFoundError");
+  return fields;
+}
+
+}  // namespace
+
+Options::Options(const Path& dataDirectory, const Path& resourceDirectory, bool readFile) {
+  po::options_description declared;
+  addOptions(declared);
+  const Config config(0, nullptr, {}, declared, {}, dataDirectory / "kmxads.cfg", readFile);
+  databaseFile = dataDirectory / config.get<Path>("database.filename");
+  imageCachePath = dataDirectory / config.get<Path>("ads.imageCachePath");
+  ads = readService(config, "ads");
+  tag = readService(config, "tag");
+  block = readService(config, "block");
+  channels = readService(config, "channels");
+  uidKey = config.get<std::string>("ads.uidKey");
+  maxImageSize = config.get<std::uint32_t>("ads.maxImageSize");
+  imageCertPath = resourceDirectory / config.get<std::string>("ads.imageCertPath");
+  lowPriorityTagThrottleThreshold = config.get<std::uint32_t>("tag.lowPriorityTagThrottleThreshold");
+  overrides = readOverrides(config);
+}
+
+bool useConfigurationFile(const std::string& profileServiceUrl, const std::string& productionUrl) {
+  if (::strcasecmp(profileServiceUrl.c_str(), productionUrl.c_str()) != 0) return true;
+  YUL_LOG(5) << "kmxads::ads::Ads: Detected a production configuration";
+  return false;
+}
+
+}  // namespace kmxads::ads
