@@ -8,11 +8,12 @@
 #include "runtime/os/text.h"
 
 namespace kmxads::ads {
-namespace {
 
 struct AdTracking {
   YUL_IM_VALUES(std::int32_t, AllowAdTracking, LimitAdTracking, Unavailable);
 };
+
+namespace {
 
 OptionalText text(std::optional<std::uint32_t> number) {
   return number ? OptionalText(std::to_string(*number)) : std::nullopt;

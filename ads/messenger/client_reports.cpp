@@ -5,7 +5,6 @@
 
 // What the user interface reports of ads that it has fetched itself, from other providers.
 namespace kmxads::ads {
-namespace {
 
 struct ClientAdResult {
   YUL_IM_VALUES(std::int32_t, Success, AdRequestError, ImageError, SponsorImageError);
@@ -14,6 +13,9 @@ struct ClientAdErrorType {
   YUL_IM_VALUES(std::int32_t, ServerError, Timeout, WriteError, OutOfMemoryError, UnknownError,
                 NoConnection);
 };
+
+namespace {
+
 constexpr ProcessStatus::type statusByErrorType[] = {
     ProcessStatus::ServerError,      ProcessStatus::Timeout,       ProcessStatus::WriteError,
     ProcessStatus::OutOfMemoryError, ProcessStatus::InternalError, ProcessStatus::NoConnection};
