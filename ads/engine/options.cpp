@@ -2,12 +2,11 @@
 
 #include <strings.h>
 
-#include <boost/program_options.hpp>
-
 #include "ads/fetching/backoff.h"
 #include "runtime/json/errors.h"
 #include "runtime/log/log.h"
 #include "runtime/main/config.h"
+#include "runtime/main/declaration.h"
 
 namespace kmxads::ads {
 namespace {
@@ -60,26 +59,22 @@ using InFile = std::conditional_t<std::is_same_v<T, Duration>, std::uint32_t,
                                   std::conditional_t<std::is_same_v<T, OptionalText>, std::string, T>>;
 
 void addOptions(po::options_description& options) {
-  const auto option = [&]<class T>(const std::string& key, const T& value) {
-    options.add_options()(key.c_str(), po::value<T>()->default_value(value, ""));
-  };
-  const auto service = [&](const std::string& name, std::string url, std::string userName) {
-    option(name + ".urlPrefix", url);
-    option(name + ".username", userName);
-    option(name + ".responseTimeout", 30u);
-    option(name + ".maxResponseSize", 524288u);
-    option(name + ".verifyCertificate", true);
-  };
+  const yul::main::Declaration option{options};
   option("database.filename", Path("ads.db"));
-  for (const std::string name : {"ads", "tag", "block"}) {
-    service(name, advertisingUrl, "kmx:ads");
-    option(name + ".password", std::string(servicePassword));
+  for (const std::string service : {"ads", "tag", "block", "channels"}) {
+    const auto declare = [&](const char* key, const auto& value) { option((service + key).c_str(), value); };
+    const bool isChannels = service == "channels";
+    declare(".urlPrefix", isChannels ? channelsUrl : advertisingUrl);
+    declare(".username", std::string(isChannels ? "Device-Marlow" : "kmx:ads"));
+    if (!isChannels) declare(".password", servicePassword);
+    declare(".responseTimeout", 30u);
+    declare(".maxResponseSize", 524288u);
+    declare(".verifyCertificate", true);
   }
-  service("channels", channelsUrl, "Device-Marlow");
-  option("ads.uidKey", std::string(defaultUidKey));
+  option("ads.uidKey", defaultUidKey);
   option("ads.maxImageSize", 2097152u);
   option("ads.imageCachePath", Path("adsImages"));
-  option("ads.imageCertPath", std::string("certs/adImage.pem"));
+  option("ads.imageCertPath", "certs/adImage.pem");
   option("tag.lowPriorityTagThrottleThreshold", 250u);
 
   options.add_options()("settings.isEnabled", po::value<bool>());  // only the service decides that

@@ -1,4 +1,5 @@
 #include "programs/server/service.h"
+#include "programs/server/services/advertising.h"
 #include "programs/server/services/avatars.h"
 #include "programs/server/services/directory.h"
 #include "programs/server/services/goods.h"
@@ -18,6 +19,7 @@ std::vector<std::unique_ptr<Service>> makeServices(Server& server) {
   all.push_back(std::make_unique<Goods>(server));
   all.push_back(std::make_unique<Upgrades>(server));
   all.push_back(std::make_unique<Routing>(server));
+  all.push_back(std::make_unique<Advertising>(server));
   return all;
 }
 
