@@ -149,7 +149,8 @@ TEST_F(AdsDbTest, RefusesAdsThatCantBeShownAndKeepsNothingOfThem) {
   };
   this->open();
   for (const auto& [text, reason] : cases) {
-    EXPECT_THAT([&ad = text, this] { store(ad); }, testing::ThrowsMessage<std::exception>(HasSubstr(reason)));
+    const auto attempt = [this, &text = text] { store(text); };
+    EXPECT_THAT(attempt, testing::ThrowsMessage<std::exception>(HasSubstr(reason)));
   }
   EXPECT_THAT(column("select 1 from Ads union all select 1 from Panels"), IsEmpty());
   EXPECT_TRUE(std::filesystem::is_empty(folder / "images"));

@@ -29,7 +29,10 @@ std::istream& operator>>(std::istream& in, Method::type& method) {
 }
 
 void RequestOptions::addHeader(const std::string& name, const std::string& value) {
-  headers.push_back(value.empty() ? name + ":" : name + ": " + value);
+  std::string& line = headers.emplace_back(value.empty() ? name + ":" : name + ": " + value);
+  for (char& c : line) {
+    if (c == '\r' || c == '\n') c = ' ';  // or a value from outside could begin another header
+  }
 }
 
 void RequestOptions::addCredential(const std::string& name, const std::string& value) {
