@@ -30,24 +30,29 @@ Engine::TextFunction shielded(Engine::TextFunction call) {
 }
 
 Engine::Neighbours engineNeighbours(const Ads::Neighbours& core) {
-  return {.loop = core.loop,
-          .http = core.http,
-          .sqlite = core.sqlite,
-          .crypto = core.crypto,
-          .channelsToken = required(core.tokens.channels()),
-          .tagToken = required(core.tokens.tag()),
-          .adToken = required(core.tokens.ad()),
-          .sendToUi = [core](auto& json) { core.service.sendUiMessage(Service::MessageType::Ads, json); },
-          .onAdRemoved = shielded([core](auto& id) { core.conversations.sharedAds->onSharedAdRemoved(id); }),
-          .updateChannelConfig = shielded([core](auto& json) { core.channels.subscriptions->autoSubscribe(json); }),
-          .updatePlatformConfig = [core](auto& json) { core.transport.setRemoteConfiguration(json); },
-          .location =
-              [core](double& latitude, double& longitude) {
-                bool known = false;
-                yul::guarded(name, [&] { known = core.location.getLastKnownLocation(latitude, longitude); });
-                return known;
-              },
-          .language = [core] { return core.profile->locale; }};
+  return {
+      .loop = core.loop,
+      .http = core.http,
+      .sqlite = core.sqlite,
+      .crypto = core.crypto,
+      .channelsToken = required(core.tokens.channels()),
+      .tagToken = required(core.tokens.tag()),
+      .adToken = required(core.tokens.ad()),
+      .sendToUi =
+          [core](auto& json) { core.service.sendUiMessage(Service::MessageType::Ads, json); },
+      .onAdRemoved =
+          shielded([core](auto& id) { core.conversations.sharedAds->onSharedAdRemoved(id); }),
+      .updateChannelConfig =
+          shielded([core](auto& json) { core.channels.subscriptions->autoSubscribe(json); }),
+      .updatePlatformConfig = [core](auto& json) { core.transport.setRemoteConfiguration(json); },
+      .location =
+          [core](double& latitude, double& longitude) {
+            bool known = false;
+            yul::guarded(name,
+                         [&] { known = core.location.getLastKnownLocation(latitude, longitude); });
+            return known;
+          },
+      .language = [core] { return core.profile->locale; }};
 }
 
 bool isSetUp(const data::Profile& profile) {

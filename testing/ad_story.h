@@ -35,16 +35,17 @@ struct AdStory : Story {
   void place(const AdText& ad) { server.use<server::Advertising>()->place(ad.json()); }
   // A post with two panels, three images and all actions, each tracked by a URL of its name.
   AdText richAd(const std::string& placement, const std::string& members = {}) {
-    return {.type = "DPAU",
-            .placement = placement,
-            .members = fill(R"("logoUrl":"$")", image("logo")) + (members.empty() ? "" : ',' + members),
-            .panels = fill(R"({"id":"m","imageUrl":"$","actions":[{"id":"open","panel":"f"},
+    return {
+        .type = "DPAU",
+        .placement = placement,
+        .members = fill(R"("logoUrl":"$")", image("logo")) + (members.empty() ? "" : ',' + members),
+        .panels = fill(R"({"id":"m","imageUrl":"$","actions":[{"id":"open","panel":"f"},
               {"id":"render","trackingUrls":["render"]},{"id":"view","trackingUrls":["view"]},
               {"id":"hide","trackingUrls":["hide"]},{"id":"block","trackingUrls":["block"]},
               {"id":"share","trackingUrls":["share"]},{"id":"browse","url":"http://shop"}]},
               {"id":"f","imageUrl":"$","actions":[{"id":"view","trackingUrls":["open"]},
               {"id":"browse","url":"http://shop/more","trackingUrls":["browse"]}]})",
-                           image("small"), image("large"))};
+                       image("small"), image("large"))};
   }
 
   // The element of a post that Ann has asked for.
@@ -72,8 +73,9 @@ struct AdStory : Story {
 
   // How many of the tags that the service has accepted match.
   std::size_t tags(const std::string& pattern) {
-    return std::ranges::count_if(server.use<server::Advertising>()->tags,
-                                 [&](const std::string& tag) { return Json(tag).matches(pattern); });
+    return std::ranges::count_if(
+        server.use<server::Advertising>()->tags,
+        [&](const std::string& tag) { return Json(tag).matches(pattern); });
   }
   void awaitTag(const std::string& pattern) {
     eventually("the tag " + pattern, [&] { return tags(pattern) > 0; });

@@ -20,8 +20,9 @@ AdText AdText::sponsored(const std::string& type, const std::string& placement) 
     "successAction":{"id":"browse","url":"http://shop/gift","trackingUrls":["used"]}})"};
   return {.type = type,
           .placement = placement,
-          .panels = fill(R"({"id":"m","actions":[{"id":"open","panel":"f"},$]},{"id":"f","actions":[$]})",
-                         subscribe, subscribe)};
+          .panels =
+              fill(R"({"id":"m","actions":[{"id":"open","panel":"f"},$]},{"id":"f","actions":[$]})",
+                   subscribe, subscribe)};
 }
 
 std::string AdText::json() const {

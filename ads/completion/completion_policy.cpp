@@ -53,7 +53,8 @@ std::optional<std::vector<std::string>> AdCompletionPolicy::replaceableInvites(
   for (const Ad& ad : ads) {
     if (ad.listId == listId) continue;
     if (ad.isRendered) {
-      YUL_LOG(5) << name << ": Receive a duplicate invite ad with the placementId=" << ad.placementId
+      YUL_LOG(5) << name
+                 << ": Receive a duplicate invite ad with the placementId=" << ad.placementId
                  << "; The existing invite ad is already rendered. Ignore the new one";
       owner_.tags->trackProcessError(invite, ProcessStatus::DuplicateAd);
       return {};
@@ -89,7 +90,8 @@ AdCompletionPolicy::Step AdCompletionPolicy::prv_publish(Ad& ad, const Ticket& t
   AdsResponse& response = *ticket.response;
   if (++response.succeeded == 1) owner_.messenger->respondSuccess(response.request);
   owner_.tags->trackRequestSuccess(ad);
-  if (ad.opportunityId && response.isSettled()) owner_.tags->sendOpportunityBatch(*ad.opportunityId);
+  if (ad.opportunityId && response.isSettled())
+    owner_.tags->sendOpportunityBatch(*ad.opportunityId);
   return Step::Published;
 }
 
@@ -101,8 +103,9 @@ void AdCompletionPolicy::prv_handleAdFailure(const Ticket& ticket) {
     exists = Ad::exists(owner_.db, ticket.listId);
     if (!exists || ticket.details.kind != Kind::Post || ticket.details.wasShared) return;
     Backoff& backoff = *owner_.backoff;
-    backoff.postponeRequests(Kind::Post, request.prefetch,
-                             backoff.nextBackoff(Kind::Post, request.prefetch, data::Setback::LastFailure));
+    backoff.postponeRequests(
+        Kind::Post, request.prefetch,
+        backoff.nextBackoff(Kind::Post, request.prefetch, data::Setback::LastFailure));
   });
   if (exists) Ad::remove(owner_.db, ticket.listId);  // or it would keep all others away
 

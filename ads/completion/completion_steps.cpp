@@ -31,8 +31,9 @@ Policy::Step Policy::prv_sponsorImage(Ad& ad, const Ticket& ticket) {
     YUL_LOG(6) << name << "::applyPolicy downloading sponsor image=" << *ad.sponsorLogo
                << ", listId=" << ad.listId;
     if (prv_requestImage(ticket, *ad.sponsorLogo, logoFile)) return Step::Waiting;
-    YUL_LOG(3) << name << ": Can not start request to download sponsor image for listId="
-               << ad.listId << "; dropping ad";
+    YUL_LOG(3) << name
+               << ": Can not start request to download sponsor image for listId=" << ad.listId
+               << "; dropping ad";
     return prv_fail(ad, {ErrorKind::SponsorImage, ProcessStatus::NoConnection, ad.sponsorLogo});
   }
   if (!ad.isDisplay() && !ad.wasShared) {
@@ -49,7 +50,8 @@ Policy::Step Policy::prv_sponsorImage(Ad& ad, const Ticket& ticket) {
 Policy::Step Policy::prv_sponsorName(Ad& ad, const Ticket& ticket) {
   if (ad.isDisplay()) return prv_setState(ad, State::Image);
   const OptionalText& sponsor = ad.isOwnInvite() ? ad.summaryPanel().header : ad.sponsorName;
-  const char* const what = ad.isOwnInvite() ? "not shared invite summary panel header" : "sponsor name";
+  const char* const what =
+      ad.isOwnInvite() ? "not shared invite summary panel header" : "sponsor name";
   if (!sponsor) {
     YUL_LOG(6) << name << "::applyPolicy " << what << " not set; requesting channel details "
                << "channelId=" << ad.channelId << ", listId=" << ad.listId;
@@ -84,8 +86,9 @@ Policy::Step Policy::prv_interstitialImage(Ad& ad, const Ticket& ticket) {
   YUL_LOG(6) << name << "::applyPolicy downloading interstitial image=" << *panel->image
              << ", listId=" << ad.listId;
   if (prv_requestImage(ticket, *panel->image, panel->name)) return Step::Waiting;
-  YUL_LOG(6) << name << ": Can not start request to fetch interstitial image for listId="
-             << ad.listId << "; omitting interstitial image.";
+  YUL_LOG(6) << name
+             << ": Can not start request to fetch interstitial image for listId=" << ad.listId
+             << "; omitting interstitial image.";
   panel->updateImage(owner_.db, {});
   return prv_setState(ad, State::Done);
 }
@@ -109,7 +112,8 @@ bool Policy::prv_requestImage(const Ticket& ticket, const std::string& url,
                               const std::string& imageName) {
   return owner_.images->requestImage(
       url, ticket.listId, imageName, [this, ticket, url](auto result, auto httpStatus) {
-        prv_resume(ticket, [&](Ad& ad) { return prv_onImageDownloaded(ad, url, result, httpStatus); });
+        prv_resume(ticket,
+                   [&](Ad& ad) { return prv_onImageDownloaded(ad, url, result, httpStatus); });
       });
 }
 
@@ -120,9 +124,9 @@ Policy::Step Policy::prv_onImageDownloaded(Ad& ad, const std::string& url,
   const bool stored = result == ProcessStatus::Success;
   if (ad.completionState == State::SponsorImage) {
     if (!stored) return prv_fail(ad, {ErrorKind::SponsorImage, result, url, httpStatus});
-    ad.update(owner_.db, {.listId = ad.listId,
-                          .completionState = State::SponsorName,
-                          .sponsorLogo = logoFile});
+    ad.update(
+        owner_.db,
+        {.listId = ad.listId, .completionState = State::SponsorName, .sponsorLogo = logoFile});
     return Step::Advanced;
   }
   if (ad.completionState == State::Image) {
@@ -156,7 +160,8 @@ Policy::Step Policy::prv_requestChannelDetails(const Ad& ad, const Ticket& ticke
 
 Policy::Step Policy::prv_onChannelDetails(Ad& ad, const ChannelsClient::Details& details) {
   const auto lacks = [&](const char* error) {
-    return prv_fail(ad, {.kind = ErrorKind::Channel, .result = ProcessStatus::ParseError, .error = error});
+    return prv_fail(
+        ad, {.kind = ErrorKind::Channel, .result = ProcessStatus::ParseError, .error = error});
   };
   if (details.result != ProcessStatus::Success) {
     YUL_LOG(4) << name << ": Failed to retrieve channel details for ad listId=" << ad.listId

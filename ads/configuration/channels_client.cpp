@@ -34,8 +34,9 @@ ChannelsClient::Details readDetails(const yul::http::Response& response) {
 
 bool ChannelsClient::requestChannelDetails(const std::string& channelId,
                                            std::function<void(const Details&)> completion) {
-  if (prv_send({[completion](auto& response) { completion(readDetails(response)); },
-                owner_.options.channels.baseUrl + "/channels/" + yul::string::uri::encode(channelId)})) {
+  if (prv_send(
+          {[completion](auto& response) { completion(readDetails(response)); },
+           owner_.options.channels.baseUrl + "/channels/" + yul::string::uri::encode(channelId)})) {
     return true;
   }
   YUL_LOG(2) << name << ": Can't request details for channelId=" << channelId;
@@ -43,7 +44,7 @@ bool ChannelsClient::requestChannelDetails(const std::string& channelId,
 }
 
 bool ChannelsClient::requestConfiguration() {
-  Request request{[this](auto& response) { prv_handleConfiguration(response); },
+  Request request{[this](auto& response) { handleConfiguration(response); },
                   owner_.options.channels.baseUrl + "/config"};
   request.headers.add("User-Agent", owner_.userAgent);
   request.headers.add("X-KMXChannels-Client",
@@ -80,7 +81,8 @@ bool ChannelsClient::prv_sendRequest(const Request& request, bool retryAllowed) 
 
   const auto completion = [=, this](const yul::http::Response& response) {
     const Ads::Token& present = core_.channelsToken;
-    const bool hasNewToken = present.token() && (present.token() != token || present.secret() != secret);
+    const bool hasNewToken =
+        present.token() && (present.token() != token || present.secret() != secret);
     prv_handleResponse(request, retryAllowed, hasNewToken, response);
   };
   YUL_LOG(6) << " ChannelRequestOptions: Using token=*sensitive*";

@@ -22,7 +22,8 @@ class ChannelsClient : public yul::Concern<Ads> {
   bool requestChannelDetails(const std::string& channelId,
                              std::function<void(const Details&)> completion);
 
-  bool requestConfiguration();  // and applies it
+  bool requestConfiguration();
+  void handleConfiguration(const yul::http::Response& response);  // applies its answer
 
  private:
   struct Request {
@@ -36,7 +37,6 @@ class ChannelsClient : public yul::Concern<Ads> {
   void prv_handleResponse(const Request& request, bool retryAllowed, bool hasNewToken,
                           const yul::http::Response& response);
 
-  void prv_handleConfiguration(const yul::http::Response& response);
   void prv_updatePlatformSettings(const JsonReader& document);
   void prv_updateChannelSettings(const JsonReader& document);
 };

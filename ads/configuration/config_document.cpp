@@ -24,7 +24,8 @@ void readAdSettings(const JsonReader& object, Fields& f) {
 
   f.isEnabled = flag("enable");
   f.viewThreshold = Duration(object.get("viewThreshold").asInt64());
-  if (f.viewThreshold < 0ms) throw yul::json::parser::exception("viewThreshold must not be negative");
+  if (f.viewThreshold < 0ms)
+    throw yul::json::parser::exception("viewThreshold must not be negative");
   f.postFrequency = number("postFreq");
   f.scrollEnabled = flag("scrollEnable");
   f.scrollFrequency = number("scrollFreq");
@@ -33,9 +34,11 @@ void readAdSettings(const JsonReader& object, Fields& f) {
   f.scrollUnrenderedFetchThreshold = number("scrollUnrenderedFetchThreshold");
   f.featuredChannelsFeedEnabled = flag("featuredChannelsFeedEnabled");
   f.featuredChannelsFeedIndex = number("featuredChannelsFeedIndex");
-  f.featuredChannelsFeedHighActivityTimeFreq = duration("featuredChannelsFeedHighActivityTimeFreqInSec", 1s);
+  f.featuredChannelsFeedHighActivityTimeFreq =
+      duration("featuredChannelsFeedHighActivityTimeFreqInSec", 1s);
   f.featuredChannelsFeedHighActivityFreq = number("featuredChannelsFeedHighActivityFreq");
-  f.featuredChannelsFeedLowActivityTimeFreq = duration("featuredChannelsFeedLowActivityTimeFreqInSec", 1s);
+  f.featuredChannelsFeedLowActivityTimeFreq =
+      duration("featuredChannelsFeedLowActivityTimeFreqInSec", 1s);
   f.invitesRequestSuccessDelay = duration("inviteFreq", 1min);
   f.invitesRetrievalPeriodDuration = duration("invitePeriod", 24h);
   f.invitesMaxCountPerRetrievalPeriod = number("maxInvites");
@@ -69,7 +72,8 @@ void readTables(const JsonReader& object, const data::Settings& settings, Fields
   } tables[] = {
       {"backoffTablePostAdFetchTimeSinceLastFailureInSec", Kind::Post, Setback::LastFailure},
       {"backoffTablePostAdFetchTimeSinceLast404InSec", Kind::Post, Setback::NotFound},
-      {"backoffTableChatListAdFetchTimeSinceLastFailureInSec", Kind::ChatList, Setback::LastFailure},
+      {"backoffTableChatListAdFetchTimeSinceLastFailureInSec", Kind::ChatList,
+       Setback::LastFailure},
       {"backoffTableChatListAdFetchTimeSinceLast404InSec", Kind::ChatList, Setback::NotFound}};
 
   for (const auto& [key, kind, setback] : tables) {
@@ -87,7 +91,7 @@ void readTables(const JsonReader& object, const data::Settings& settings, Fields
 
 }  // namespace
 
-void ChannelsClient::prv_handleConfiguration(const yul::http::Response& response) try {
+void ChannelsClient::handleConfiguration(const yul::http::Response& response) try {
   data::Settings& settings = owner_.settings;
   if (response.status == 304) {
     YUL_LOG(5) << name << ": KMX configuration has not been modified since "
@@ -97,7 +101,8 @@ void ChannelsClient::prv_handleConfiguration(const yul::http::Response& response
     return core_.updateChannelConfig(stored);
   }
   if (response.status != 200) {
-    YUL_LOG(4) << name << ": Failed to fetch KMX configuration.  Response status=" << response.status;
+    YUL_LOG(4) << name
+               << ": Failed to fetch KMX configuration.  Response status=" << response.status;
     return;
   }
 
@@ -113,7 +118,8 @@ void ChannelsClient::prv_handleConfiguration(const yul::http::Response& response
   const JsonReader adSettings = document.get("adSettings").asObject();
   readAdSettings(adSettings, fields);
   readTables(adSettings, settings, fields);
-  YUL_LOG(6) << name << ": Got KMX configuration response lastModified = " << *fields.configLastModified
+  YUL_LOG(6) << name
+             << ": Got KMX configuration response lastModified = " << *fields.configLastModified
              << ", ttl = " << *fields.configRequestDelay / 1min << ", adSettings = " << adSettings;
 
   const auto before = globalsOf(settings);
@@ -137,9 +143,11 @@ void ChannelsClient::prv_updatePlatformSettings(const JsonReader& document) {
 void ChannelsClient::prv_updateChannelSettings(const JsonReader& document) {
   const auto text = data::jsonText(document, "channelSettings");
   if (!text) YUL_LOG(5) << name << ": Channel setting is not available; Send empty JSON string";
-  succeeds(name, ": Can't update Settings database table with channelSettings:",
-           [&] { owner_.settings.update({.channelSettings = text}); });
-  YUL_LOG(5) << name << ": Notifying channel component with the latest config: " << text.value_or("{}");
+  succeeds(name, ": Can't update Settings database table with channelSettings:", [&] {
+    owner_.settings.update({.channelSettings = text});
+  });
+  YUL_LOG(5) << name
+             << ": Notifying channel component with the latest config: " << text.value_or("{}");
   core_.updateChannelConfig(text.value_or("{}"));
 }
 

@@ -27,8 +27,9 @@ void ConfigRequester::prv_trigger() {
     const bool sent = owner_.channelsClient->requestConfiguration();
     YUL_LOG(5) << name << (sent ? ": Successfully sent" : ": Failed to send")
                << " KMX configuration request";
-    succeeds(name, ": Can't save the last request timestamp: ",
-             [&] { owner_.settings.update({.configRequestTime = now()}); });
+    succeeds(name, ": Can't save the last request timestamp: ", [&] {
+      owner_.settings.update({.configRequestTime = now()});
+    });
     owner_.tags->sendPendingBatches();
   });
   const Duration delay = boundedDelay(owner_.settings->configRequestDelay);

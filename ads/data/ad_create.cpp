@@ -109,7 +109,8 @@ void Ad::prv_insertRow(AdsDb& db, const OptionalText& sharedListId) {
       .put("JavaScript", javaScript)
       .put("CacheExpiryBuffer", toColumn(cacheExpiryBuffer))
       .put("MaxRenderTime", toColumn(maxRenderTime));
-  constexpr Sql flags[] = {"IsRendered", "IsViewed", "IsBrowsed", "IsLoaded", "IsOpened", "HasOffer"};
+  constexpr Sql flags[] = {"IsRendered", "IsViewed", "IsBrowsed",
+                           "IsLoaded",   "IsOpened", "HasOffer"};
   for (const Sql flag : flags) insert.put(flag, false);
   adId = insert.run();
 

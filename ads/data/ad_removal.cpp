@@ -33,8 +33,8 @@ std::vector<std::string> deleteRows(AdsDb& db, const Removal& removal) {
     while (rows.next()) rows >> listIds.emplace_back();
   }
   if (!listIds.empty()) {
-    Query query(db, "delete from Ads where AdId in (select AdId from Ads where " +
-                        removal.condition + ")");
+    Query query(
+        db, "delete from Ads where AdId in (select AdId from Ads where " + removal.condition + ")");
     removal.bind(query);
     query.run();
   }
@@ -83,9 +83,10 @@ void Ad::removeAll(AdsDb& db) {
 }
 
 Ad::Removed Ad::removeAllOfSameChannel(AdsDb& db, const std::string& listId) {
-  return run(db, {"removeAllOfSameChannel",
-                  ": Failed to remove all Ads associated to the channelId of Ad listId=" + listId + ": ",
-                  "ChannelId = (select ChannelId from Ads where ListId = @id)", withId(listId)});
+  return run(
+      db, {"removeAllOfSameChannel",
+           ": Failed to remove all Ads associated to the channelId of Ad listId=" + listId + ": ",
+           "ChannelId = (select ChannelId from Ads where ListId = @id)", withId(listId)});
 }
 
 Ad::Removed Ad::removeByPlacementId(AdsDb& db, const std::string& id) {

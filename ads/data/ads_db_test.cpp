@@ -29,15 +29,19 @@ struct AdsDbTest : testing::Test {
       if (std::exchange(listenerThrows, false)) throw std::runtime_error("no screen");
       flags.push_back(value);
     };
-    return db.emplace(testing_support::sqlite(), AdsDb::Options{folder / "ads.db", folder / "images"},
+    return db.emplace(testing_support::sqlite(),
+                      AdsDb::Options{folder / "ads.db", folder / "images"},
                       AdsDb::Listeners{onHasNewInvite, [](auto&) {}}, ui);
   }
   void runAt(int version, const std::string& sql) {
     const auto scripts = kmxads::db::adsScripts().first(version + 1);
-    testing_support::run(yul::db::Database(testing_support::sqlite(), folder / "ads.db", scripts, {}), sql);
+    testing_support::run(
+        yul::db::Database(testing_support::sqlite(), folder / "ads.db", scripts, {}), sql);
   }
   auto column(const std::string& sql) { return testing_support::column(db->database(), sql); }
-  Ad store(const AdText& ad) { return Ad(*db, JsonReader(ad.json()), {.cacheExpiryBuffer = 1500ms}); }
+  Ad store(const AdText& ad) {
+    return Ad(*db, JsonReader(ad.json()), {.cacheExpiryBuffer = 1500ms});
+  }
   void complete(Ad& ad) {
     ad.update(*db, {.listId = ad.listId, .completionState = Ad::CompletionState::Done});
   }
@@ -52,7 +56,8 @@ struct AdsDbTest : testing::Test {
 TEST_F(AdsDbTest, ReachesItsVersionAndOpensAgainUnchanged) {
   EXPECT_EQ(open().database().userVersion(), 14);
   // Other scripts would have every file that is out there made anew.
-  EXPECT_EQ(yul::db::schemaHash(kmxads::db::adsScripts()), "HASH");
+  EXPECT_EQ(yul::db::schemaHash(kmxads::db::adsScripts()),
+            "bc1d3f982f844abf8f321bc22932bc84356483fb");
   const auto schema = column("select sql from sqlite_master order by name");
   store({});
 
@@ -84,8 +89,9 @@ update Settings set ConfigRequestTime = 9, ConfigLastModified = 'lately';)sql");
   EXPECT_EQ(ad.maxRenderTime, 8s);
   EXPECT_EQ(ad.sponsorLogo, "logo");
   EXPECT_EQ(ad.summaryPanel().image, "m");
-  EXPECT_THAT(column("select Type || TrackingUrls || coalesce(BrowseUrl, '-') from Actions order by Type"),
-              ElementsAre(R"(1["blocked"]-)", R"(5["hidden"]-)", R"(6["rendered"]-)", R"(9["viewed"]-)"));
+  EXPECT_THAT(
+      column("select Type || TrackingUrls || coalesce(BrowseUrl, '-') from Actions order by Type"),
+      ElementsAre(R"(1["blocked"]-)", R"(5["hidden"]-)", R"(6["rendered"]-)", R"(9["viewed"]-)"));
   EXPECT_EQ(TagRequest(*db, 3).tagId, "p1");
   const Settings settings(*db);
   EXPECT_FALSE(settings->enablePostAdPrefetch);
@@ -105,7 +111,8 @@ TEST_F(AdsDbTest, TheUrlOfALogoIsNoOldPath) {
 
 TEST_F(AdsDbTest, KnowsWhetherANewInvitationWaits) {
   open();
-  Ad first = store(AdText::sponsored("SIAU", "p1")), second = store(AdText::sponsored("SIAU", "p2"));
+  Ad first = store(AdText::sponsored("SIAU", "p1")),
+     second = store(AdText::sponsored("SIAU", "p2"));
   listenerThrows = true;
   EXPECT_THROW(complete(first), yul::db::db_error);
   Ad post = store({});  // commits go on
@@ -126,15 +133,18 @@ TEST_F(AdsDbTest, RefusesAdsThatCantBeShownAndKeepsNothingOfThem) {
                     offer = R"({"id":"subscribe","channelId":"C1","successAction":)" + browse + '}';
   const auto ad = [](const char* type, const std::string& summary, const std::string& full = "") {
     return AdText{.type = type,
-                  .panels = R"({"id":"m","actions":[)" + summary + R"(]},{"id":"f","actions":[)" + full + "]}"};
+                  .panels = R"({"id":"m","actions":[)" + summary + R"(]},{"id":"f","actions":[)" +
+                            full + "]}"};
   };
   const std::pair<AdText, const char*> cases[] = {
       {{.type = "dnau"}, "wrong_type"},
       {{.members = R"("rqOrdinal":-1)"}, "wrong_type"},
       {{.members = R"("logoUrl":"file:///etc/passwd")"}, "SponsorLogo cannot start with file://"},
-      {{.members = R"("cacheExpiryBufferInSec":9223372036854775807)"}, "cacheExpiryBuffer is larger"},
+      {{.members = R"("cacheExpiryBufferInSec":9223372036854775807)"},
+       "cacheExpiryBuffer is larger"},
       {{.panels = ""}, "Summary panel \"m\" not found"},
-      {{.panels = R"({"id":"m","imageUrl":"file://x","actions":[]})"}, "ImageUrl cannot start with"},
+      {{.panels = R"({"id":"m","imageUrl":"file://x","actions":[]})"},
+       "ImageUrl cannot start with"},
       {ad("DNAU", browse + ',' + browse), "UNIQUE"},
       {ad("DNAU", R"({"id":"dance"})"), "Unknown action id=\"dance\""},
       {ad("DNAU", R"({"id":"open","panel":"x"})"), "Referenced next panel name not found"},
@@ -158,7 +168,8 @@ TEST_F(AdsDbTest, RefusesAdsThatCantBeShownAndKeepsNothingOfThem) {
 
 TEST_F(AdsDbTest, AnAdKeepsAllThatTheScreenNeeds) {
   open();
-  store({.members = R"json("adTime":1999,"adExpiryTime":4000000000000,"sponsor":"Shop","js":"go()")json",
+  store({.members =
+             R"json("adTime":1999,"adExpiryTime":4000000000000,"sponsor":"Shop","js":"go()")json",
          .panels = R"({"id":"m","description":"d","header":"h","cta":"Buy",
            "content":{"html":"<p>","w":320,"h":50,"ready":"r","error":"e"},
            "actions":[{"id":"view","timeInMs":900,"percentage":50},{"id":"share"},{"id":"pause"},

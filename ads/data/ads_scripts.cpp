@@ -19,9 +19,9 @@ std::string rebuild(const std::string& table, const std::string& columns) {
     names += (names.empty() ? "" : ", ") + columns.substr(next, columns.find(' ', next) - next);
   }
   const std::string copy = table + "New";
-  return "create table " + copy + " (" + columns + ");\n" +                    //
+  return "create table " + copy + " (" + columns + ");\n" +                       //
          "insert into " + copy + " select " + names + " from " + table + ";\n" +  //
-         "pragma foreign_keys = 0;\ndrop table " + table + ";\n" +               //
+         "pragma foreign_keys = 0;\ndrop table " + table + ";\n" +                //
          "alter table " + copy + " rename to " + table + ";\npragma foreign_keys = 1;\n";
 }
 
@@ -118,7 +118,8 @@ insert into Globals values (0, 0);
 create trigger HasNewInviteTrigger after update of HasNewInvite on Globals for each row
   when new.HasNewInvite != old.HasNewInvite
   begin select hasNewInviteChanged(new.HasNewInvite); end;
-)sql" + inviteTriggers("1") + adIndexes + panelIndex + actionIndex;
+)sql" + inviteTriggers("1") +
+         adIndexes + panelIndex + actionIndex;
 }
 
 std::string version2() {
@@ -400,9 +401,9 @@ update Settings set ConfigLastModified = 'Thu, 1 Jan 1970 00:00:00 GMT';
 yul::db::Scripts adsScripts() {
   static const auto texts = [] {
     std::vector<std::string> texts(1);
-    for (const auto change : {version1, version2, version3, version4, version5, version6, version7,
-                              version8, version9, version10, version11, version12, version13,
-                              version14}) {
+    for (const auto change :
+         {version1, version2, version3, version4, version5, version6, version7, version8, version9,
+          version10, version11, version12, version13, version14}) {
       texts.push_back("pragma user_version = -1;\npragma foreign_keys = 1;\n" + change() +
                       "pragma user_version = " + std::to_string(texts.size()) + ";\n");
     }

@@ -14,11 +14,24 @@ struct PaceColumns {
 };
 
 constexpr PaceColumns paceColumns[Lane::count] = {
-{"NextPostAdRequestTime", {{"MinPostAdFetchTimeSinceLastFailure", "MinPostAdFetchTimeSinceLastFailureIndex"}, {"MinPostAdFetchTimeSinceNotFoundError", "MinPostAdFetchTimeSinceNotFoundErrorIndex"}}},
-{"NextPrefetchPostAdRequestTime", {{"MinPostAdPrefetchTimeSinceLastFailure", "MinPostAdPrefetchTimeSinceLastFailureIndex"}, {"MinPostAdPrefetchTimeSinceNotFoundError", "MinPostAdPrefetchTimeSinceNotFoundErrorIndex"}}},
-{"NextChatListAdRequestTime", {{"MinChatListAdFetchTimeSinceLastFailure", "MinChatListAdFetchTimeSinceLastFailureIndex"}, {"MinChatListAdFetchTimeSinceNotFoundError", "MinChatListAdFetchTimeSinceNotFoundErrorIndex"}}},
-{"NextPrefetchChatListAdRequestTime", {{"MinChatListAdPrefetchTimeSinceLastFailure", "MinChatListAdPrefetchTimeSinceLastFailureIndex"}, {"MinChatListAdPrefetchTimeSinceNotFoundError", "MinChatListAdPrefetchTimeSinceNotFoundErrorIndex"}}},
-{"NextInChatAdRequestTime", {{"MinInChatAdFetchTimeSinceLastFailure", "MinInChatAdFetchTimeSinceLastFailureIndex"}, {"MinInChatAdFetchTimeSinceNotFoundError", "MinInChatAdFetchTimeSinceNotFoundErrorIndex"}}},
+    {"NextPostAdRequestTime",
+     {{"MinPostAdFetchTimeSinceLastFailure", "MinPostAdFetchTimeSinceLastFailureIndex"},
+      {"MinPostAdFetchTimeSinceNotFoundError", "MinPostAdFetchTimeSinceNotFoundErrorIndex"}}},
+    {"NextPrefetchPostAdRequestTime",
+     {{"MinPostAdPrefetchTimeSinceLastFailure", "MinPostAdPrefetchTimeSinceLastFailureIndex"},
+      {"MinPostAdPrefetchTimeSinceNotFoundError", "MinPostAdPrefetchTimeSinceNotFoundErrorIndex"}}},
+    {"NextChatListAdRequestTime",
+     {{"MinChatListAdFetchTimeSinceLastFailure", "MinChatListAdFetchTimeSinceLastFailureIndex"},
+      {"MinChatListAdFetchTimeSinceNotFoundError",
+       "MinChatListAdFetchTimeSinceNotFoundErrorIndex"}}},
+    {"NextPrefetchChatListAdRequestTime",
+     {{"MinChatListAdPrefetchTimeSinceLastFailure",
+       "MinChatListAdPrefetchTimeSinceLastFailureIndex"},
+      {"MinChatListAdPrefetchTimeSinceNotFoundError",
+       "MinChatListAdPrefetchTimeSinceNotFoundErrorIndex"}}},
+    {"NextInChatAdRequestTime",
+     {{"MinInChatAdFetchTimeSinceLastFailure", "MinInChatAdFetchTimeSinceLastFailureIndex"},
+      {"MinInChatAdFetchTimeSinceNotFoundError", "MinInChatAdFetchTimeSinceNotFoundErrorIndex"}}},
 };
 
 // Calls the function with each column's name, and its member in each of the sets.
@@ -34,7 +47,8 @@ void forEachColumn(const auto& visit, auto&... sets) {
   visit("ScrollUnrenderedFetchThreshold", sets.scrollUnrenderedFetchThreshold...);
   visit("FeaturedChannelsFeedEnabled", sets.featuredChannelsFeedEnabled...);
   visit("FeaturedChannelsFeedIndex", sets.featuredChannelsFeedIndex...);
-  visit("FeaturedChannelsFeedHighActivityTimeFreq", sets.featuredChannelsFeedHighActivityTimeFreq...);
+  visit("FeaturedChannelsFeedHighActivityTimeFreq",
+        sets.featuredChannelsFeedHighActivityTimeFreq...);
   visit("FeaturedChannelsFeedHighActivityFreq", sets.featuredChannelsFeedHighActivityFreq...);
   visit("FeaturedChannelsFeedLowActivityTimeFreq", sets.featuredChannelsFeedLowActivityTimeFreq...);
   visit("EnableChatListAds", sets.enableChatListAds...);
@@ -76,10 +90,14 @@ void forEachColumn(const auto& visit, auto&... sets) {
   visit("WindowsId", sets.windowsId...);
   visit("BrowserUserAgent", sets.browserUserAgent...);
   visit("LimitAdTracking", sets.limitAdTracking...);
-  visit("BackoffTablePostAdFetchTimeSinceLastFailure", sets.postBackoffTables[Setback::LastFailure]...);
-  visit("BackoffTablePostAdFetchTimeSinceNotFoundError", sets.postBackoffTables[Setback::NotFound]...);
-  visit("BackoffTableChatListAdFetchTimeSinceLastFailure", sets.chatListBackoffTables[Setback::LastFailure]...);
-  visit("BackoffTableChatListAdFetchTimeSinceNotFoundError", sets.chatListBackoffTables[Setback::NotFound]...);
+  visit("BackoffTablePostAdFetchTimeSinceLastFailure",
+        sets.postBackoffTables[Setback::LastFailure]...);
+  visit("BackoffTablePostAdFetchTimeSinceNotFoundError",
+        sets.postBackoffTables[Setback::NotFound]...);
+  visit("BackoffTableChatListAdFetchTimeSinceLastFailure",
+        sets.chatListBackoffTables[Setback::LastFailure]...);
+  visit("BackoffTableChatListAdFetchTimeSinceNotFoundError",
+        sets.chatListBackoffTables[Setback::NotFound]...);
   for (std::size_t lane = 0; lane < Lane::count; ++lane) {
     const PaceColumns& columns = paceColumns[lane];
     visit(columns.nextRequestTime, sets.lanes[lane].nextRequestTime...);

@@ -15,9 +15,9 @@ std::int64_t SharedAd::insert(AdsDb& db) const {
 }
 
 bool SharedAd::remove(AdsDb& db, std::int64_t id) {
-  return succeeds("kmxads::data::SharedAd", ": Error removing id=" + std::to_string(id) + ": ", [&] {
-    Query(db, "delete from SharedAds where SharedAdId = @id").bind("@id", id).run();
-  });
+  return succeeds(
+      "kmxads::data::SharedAd", ": Error removing id=" + std::to_string(id) + ": ",
+      [&] { Query(db, "delete from SharedAds where SharedAdId = @id").bind("@id", id).run(); });
 }
 
 }  // namespace kmxads::data

@@ -26,7 +26,8 @@ float densityScale(std::int32_t dotsPerInch) {
 
 std::string text(float number) {
   char buffer[32];
-  return {buffer, std::to_chars(buffer, std::end(buffer), number, std::chars_format::general, 9).ptr};
+  return {buffer,
+          std::to_chars(buffer, std::end(buffer), number, std::chars_format::general, 9).ptr};
 }
 
 yul::pavane::ClientHeader::Fields headerFields(const Ads::Client& client) {

@@ -37,13 +37,17 @@ void forEachOverride(Fields& fields, const auto& visit) {
   visit("scrollUnrenderedFetchThreshold", fields.scrollUnrenderedFetchThreshold);
   visit("featuredChannelsFeedEnabled", fields.featuredChannelsFeedEnabled);
   visit("featuredChannelsFeedIndex", fields.featuredChannelsFeedIndex);
-  visit("featuredChannelsFeedHighActivityTimeFreq", fields.featuredChannelsFeedHighActivityTimeFreq, 1s);
+  visit("featuredChannelsFeedHighActivityTimeFreq", fields.featuredChannelsFeedHighActivityTimeFreq,
+        1s);
   visit("featuredChannelsFeedHighActivityFreq", fields.featuredChannelsFeedHighActivityFreq);
-  visit("featuredChannelsFeedLowActivityTimeFreq", fields.featuredChannelsFeedLowActivityTimeFreq, 1s);
+  visit("featuredChannelsFeedLowActivityTimeFreq", fields.featuredChannelsFeedLowActivityTimeFreq,
+        1s);
   visit("enableChatListAds", fields.enableChatListAds);
   visit("uiSettings", fields.uiSettings);
-  visit("backoffTablePostAdFetchTimeSinceLastFailure", fields.postBackoffTables[Setback::LastFailure]);
-  visit("backoffTablePostAdFetchTimeSinceNotFoundError", fields.postBackoffTables[Setback::NotFound]);
+  visit("backoffTablePostAdFetchTimeSinceLastFailure",
+        fields.postBackoffTables[Setback::LastFailure]);
+  visit("backoffTablePostAdFetchTimeSinceNotFoundError",
+        fields.postBackoffTables[Setback::NotFound]);
   visit("minPostAdFetchTimeSinceLastRender", fields.minPostAdFetchTimeSinceLastRender, 1s);
   visit("postAdCacheExpiryBuffer", fields.postAdCacheExpiryBuffer, 1s);
   visit("maxPostAdRenderTime", fields.maxPostAdRenderTime, 1s);
@@ -55,14 +59,17 @@ void forEachOverride(Fields& fields, const auto& visit) {
 
 // The type in which the file gives a field's value.
 template <class T>
-using InFile = std::conditional_t<std::is_same_v<T, Duration>, std::uint32_t,
-                                  std::conditional_t<std::is_same_v<T, OptionalText>, std::string, T>>;
+using InFile =
+    std::conditional_t<std::is_same_v<T, Duration>, std::uint32_t,
+                       std::conditional_t<std::is_same_v<T, OptionalText>, std::string, T>>;
 
 void addOptions(po::options_description& options) {
   const yul::main::Declaration option{options};
   option("database.filename", Path("ads.db"));
   for (const std::string service : {"ads", "tag", "block", "channels"}) {
-    const auto declare = [&](const char* key, const auto& value) { option((service + key).c_str(), value); };
+    const auto declare = [&](const char* key, const auto& value) {
+      option((service + key).c_str(), value);
+    };
     const bool isChannels = service == "channels";
     declare(".urlPrefix", isChannels ? channelsUrl : advertisingUrl);
     declare(".username", std::string(isChannels ? "Device-Marlow" : "kmx:ads"));
@@ -85,13 +92,12 @@ void addOptions(po::options_description& options) {
 }
 
 Options::Service readService(const Config& config, const std::string& name) {
-  return {
-      .userName = config.get<std::string>(name + ".username"),
-      .password = config.getOptional<std::string>(name + ".password").value_or(""),
-      .timeout = std::chrono::seconds(config.get<std::uint32_t>(name + ".responseTimeout")),
-      .maxResponseSize = config.get<std::uint32_t>(name + ".maxResponseSize"),
-      .baseUrl = config.get<std::string>(name + ".urlPrefix"),
-      .verifyCertificate = config.get<bool>(name + ".verifyCertificate")};
+  return {.userName = config.get<std::string>(name + ".username"),
+          .password = config.getOptional<std::string>(name + ".password").value_or(""),
+          .timeout = std::chrono::seconds(config.get<std::uint32_t>(name + ".responseTimeout")),
+          .maxResponseSize = config.get<std::uint32_t>(name + ".maxResponseSize"),
+          .baseUrl = config.get<std::string>(name + ".urlPrefix"),
+          .verifyCertificate = config.get<bool>(name + ".verifyCertificate")};
 }
 
 void dropIfInvalid(OptionalText& table, const char* name) try {
@@ -103,10 +109,11 @@ void dropIfInvalid(OptionalText& table, const char* name) try {
 
 Fields readOverrides(const Config& config) {
   Fields fields;
-  forEachOverride(fields, [&]<class T>(const std::string& name, std::optional<T>& field, auto... unit) {
-    const std::string key = "settings." + name;
-    if (config.has(key)) field = T((config.get<InFile<T>>(key) * ... * unit));
-  });
+  forEachOverride(fields,
+                  [&]<class T>(const std::string& name, std::optional<T>& field, auto... unit) {
+                    const std::string key = "settings." + name;
+                    if (config.has(key)) field = T((config.get<InFile<T>>(key) * ... * unit));
+                  });
   if (fields.enablePostAdPrefetch) {
     YUL_LOG(5) << "kmxads::ads::Ads: Prefetching post ad is "
                << (*fields.enablePostAdPrefetch ? "enabled" : "disabled");
@@ -133,7 +140,8 @@ Options::Options(const Path& dataDirectory, const Path& resourceDirectory, bool 
   uidKey = config.get<std::string>("ads.uidKey");
   maxImageSize = config.get<std::uint32_t>("ads.maxImageSize");
   imageCertPath = resourceDirectory / config.get<std::string>("ads.imageCertPath");
-  lowPriorityTagThrottleThreshold = config.get<std::uint32_t>("tag.lowPriorityTagThrottleThreshold");
+  lowPriorityTagThrottleThreshold =
+      config.get<std::uint32_t>("tag.lowPriorityTagThrottleThreshold");
   overrides = readOverrides(config);
 }
 

@@ -12,8 +12,8 @@ struct Options {
   using Service = yul::pavane::QaidDigestClient::Options;
 
   // Without readFile all have their defaults. Throws for what the file may not hold.
-  Options(const std::filesystem::path& dataDirectory, const std::filesystem::path& resourceDirectory,
-          bool readFile);
+  Options(const std::filesystem::path& dataDirectory,
+          const std::filesystem::path& resourceDirectory, bool readFile);
 
   std::filesystem::path databaseFile, imageCachePath;
   Service ads, tag, block;

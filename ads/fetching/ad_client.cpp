@@ -118,9 +118,9 @@ bool AdClient::recordSharedAd(data::SharedAd ad, OptionalText& key) {
   if (ad.level < std::numeric_limits<std::int32_t>::max()) ++ad.level;
   return succeeds(name, ": Failed to record shared ad: ", [&] {
     const std::int64_t id = ad.insert(owner_.db);
-    const std::string query = queryStart(false, nameOf(ad.type)) + "&sender=" + uid_ +
-                              "&share=" + encode(ad.sharerUId) +
-                              "&level=" + std::to_string(ad.level) + "&orderId=" + encode(ad.orderId);
+    const std::string query =
+        queryStart(false, nameOf(ad.type)) + "&sender=" + uid_ + "&share=" + encode(ad.sharerUId) +
+        "&level=" + std::to_string(ad.level) + "&orderId=" + encode(ad.orderId);
     if (prv_send({.kind = Ad::toKmxdsType(ad.type), .sharedAdId = id},
                  "/ads/" + encode(ad.placementId), query)) {
       key = data::SharedAd::key(id);
@@ -147,7 +147,8 @@ bool AdClient::prv_send(const AdRequest& request, std::string path, const std::s
       .headers = {{"User-Agent", "kmxcore"},
                   {"accept", "application/json"},
                   {"Accept-Language", core_.language()}}};
-  if (const auto cookie = request.forSharedAd() ? std::nullopt : cookies_.cookieHeader(request.kind)) {
+  if (const auto cookie =
+          request.forSharedAd() ? std::nullopt : cookies_.cookieHeader(request.kind)) {
     http.headers.emplace_back("X-Pavane-Cookie", *cookie);
   }
   return digest_.send(std::move(http));

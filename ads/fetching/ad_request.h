@@ -9,7 +9,7 @@ struct AdRequest {
   bool forSharedAd() const { return sharedAdId.has_value(); }
 
   data::Ad::KmxdsType::type kind;
-  bool prefetch = false;  // for later: no place on the screen waits for it
+  bool prefetch = false;     // for later: no place on the screen waits for it
   OptionalText sender = {};  // the client of the user interface that waits for an answer
   OptionalText cookie = {};
   // An opportunity is a place for an ad, for which several providers may be asked in turn.

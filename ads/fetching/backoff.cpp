@@ -51,13 +51,16 @@ Duration Backoff::nextBackoff(Kind kind, bool prefetch, Setback::type setback) {
       const auto row = std::min<std::uint32_t>(nextRows_[*lane][setback], rows.size() - 1);
       std::uniform_int_distribution draw(rows[row].minimum, rows[row].maximum);
       data::Settings::Fields fields;
-      fields.lanes[*lane].backoff[setback] = {std::chrono::seconds(draw(yul::random::generator())), row};
+      fields.lanes[*lane].backoff[setback] = {std::chrono::seconds(draw(yul::random::generator())),
+                                              row};
       settings_.update(fields);
       nextRows_[*lane][setback] = row + 1;
     } catch (const yul::json::parser::exception& error) {
-      YUL_LOG(2) << name << ": Failed to parse " << tableName(*lane, setback) << ": " << error.what();
+      YUL_LOG(2) << name << ": Failed to parse " << tableName(*lane, setback) << ": "
+                 << error.what();
     } catch (const yul::db::db_error& error) {
-      YUL_LOG(2) << name << ": Failed to record " << tableName(*lane, setback) << ": " << error.what();
+      YUL_LOG(2) << name << ": Failed to record " << tableName(*lane, setback) << ": "
+                 << error.what();
     }
   return settings_->lanes[lane.value_or(Lane::Post)].backoff[setback].delay;
 }

@@ -80,8 +80,9 @@ void AdsMessenger::prv_applyRenderExpiry(const Ad& ad, Ad::Update& changes) {
   if (ad.isRendered || ad.kind() == Kind::Invite || ad.wasShared) return;
   const std::int64_t time = now();
   if (ad.kind() == Kind::Post) {
-    succeeds(name, ": Failed to update last post ad render time: ",
-             [&] { owner_.settings.update({.lastPostAdRenderTime = time}); });
+    succeeds(name, ": Failed to update last post ad render time: ", [&] {
+      owner_.settings.update({.lastPostAdRenderTime = time});
+    });
   }
   const Duration stay = ad.maxRenderTime.value_or(owner_.settings->maxPostAdRenderTime);
   changes.renderExpiryTime = std::min<std::int64_t>(time + stay.count() / 1000, ad.expiryTime);

@@ -47,7 +47,8 @@ void AdsMessenger::prv_handleDeviceProperties(const Request& request) {
     auto& limit = fields.limitAdTracking.emplace();
     if (tracking != AdTracking::Unavailable) limit = tracking == AdTracking::LimitAdTracking;
   }
-  succeeds(name, ": Failed to store the device properties: ", [&] { owner_.settings.update(fields); });
+  succeeds(name,
+           ": Failed to store the device properties: ", [&] { owner_.settings.update(fields); });
   prv_updateClientHeader();
 }
 
@@ -118,8 +119,9 @@ std::optional<AdsMessenger::Refusal> AdsMessenger::prv_whyNot(Kind::type kind, b
   const data::Settings& settings = owner_.settings;
   const std::int64_t next = settings->lanes[*data::Lane::of(kind, prefetch)].nextRequestTime;
   if (now() < next) {
-    return Refusal{true, (prefetch ? "The next prefetch " : "The next non-prefetch ") + wordFor(kind) +
-                             " ad request time " + std::to_string(next) + " hasn't been reached yet"};
+    return Refusal{true, (prefetch ? "The next prefetch " : "The next non-prefetch ") +
+                             wordFor(kind) + " ad request time " + std::to_string(next) +
+                             " hasn't been reached yet"};
   }
   Ad::removeExpired(owner_.db);
   if (Ad::hasIncompleteAds(owner_.db, kind)) {
@@ -153,7 +155,8 @@ void AdsMessenger::onAdRequestFinished(const AdRequest& request, std::optional<D
   const std::string lane = std::string(request.prefetch ? " prefetch " : "non-prefetch ") +
                            (request.kind == Kind::Post ? "post" : "chat") + " ad request time";
   succeeds(name,
-           backoff ? ": Failed to update next" + lane + " with value " + yul::os::durationText(*backoff) + ": "
+           backoff ? ": Failed to update next" + lane + " with value " +
+                         yul::os::durationText(*backoff) + ": "
                    : ": Failed to reset next" + lane + " to 0: ",
            [&] { owner_.backoff->postponeRequests(request.kind, request.prefetch, backoff); });
   if (!gotAds) respondAdRequestError(request, owner_.settings.isEnabledGlobal());

@@ -66,7 +66,9 @@ class AdsMessenger : public yul::Concern<Ads> {
   void prv_handleDeviceProperties(const Request& request);
   void prv_updateClientHeader();
   void prv_handlePostAdRequest(const Request& request) { prv_requestAd(Kind::Post, request); }
-  void prv_handleChatListAdRequest(const Request& request) { prv_requestAd(Kind::ChatList, request); }
+  void prv_handleChatListAdRequest(const Request& request) {
+    prv_requestAd(Kind::ChatList, request);
+  }
   void prv_requestAd(Kind::type kind, const Request& request);
   std::optional<Refusal> prv_whyNotNow(Kind::type kind) const;
   std::optional<Refusal> prv_whyNot(Kind::type kind, bool prefetch);

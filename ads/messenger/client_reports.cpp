@@ -59,7 +59,8 @@ void AdsMessenger::prv_trackClientAdResponse(const Request& request) {
   }
   if (!errorType) return refuse(". The errorType is missing for " + resultName);
   if (errorType == ClientAdErrorType::ServerError && !errorCode) {
-    return refuse(". The error code is missing for error type ServerError and result " + resultName);
+    return refuse(". The error code is missing for error type ServerError and result " +
+                  resultName);
   }
   const auto status = statusByErrorType[*errorType];
   if (result == ClientAdResult::AdRequestError) {

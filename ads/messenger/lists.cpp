@@ -141,8 +141,9 @@ void AdsMessenger::prv_changeGlobals(const Request& request) {
       YUL_LOG(4) << name << ": Ignoring change for unsupported global \"" << key << '"';
       continue;
     }
-    succeeds(name, ": Failed to update value for global \"hasNewInvite\": ",
-             [&] { Globals::setHasNewInvite(owner_.db, element.get("value").asBool()); });
+    succeeds(name, ": Failed to update value for global \"hasNewInvite\": ", [&] {
+      Globals::setHasNewInvite(owner_.db, element.get("value").asBool());
+    });
   }
 }
 

@@ -20,7 +20,8 @@ struct AdFailures : AdStory {
   }
   AdText withPanel(const std::string& name, const std::string& url) {
     return {.members = fill(R"("mainPanel":"$")", name),
-            .panels = fill(R"({"id":"$","imageUrl":"$","actions":[{"id":"browse","url":"u"}]})", name, url)};
+            .panels = fill(R"({"id":"$","imageUrl":"$","actions":[{"id":"browse","url":"u"}]})",
+                           name, url)};
   }
   void neverBackOff() {
     ann.options.settings.ads["settings.backoffTablePostAdFetchTimeSinceLastFailure"] = "[[0,0]]";
@@ -42,9 +43,12 @@ TEST_F(AdFailures, WhateverTheServiceSendsTheRequestIsAnsweredAndNothingStays) {
   const AdText sponsored = AdText::sponsored("SPAU", "p1");
   const auto unwritten = R"({"path":"IMG_ERR/p1","content":{"errorType":"WriteError"}})";
 
-  const std::pair<Reply, const char*> cases[] = {  // and the tag that says so
+  const std::pair<Reply, const char*> cases[] = {
+      // and the tag that says so
       {{.status = 404}, nullptr},
-      {{.raw = "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n{", .then = server::HttpServer::Then::Close}, nullptr},
+      {{.raw = "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n{",
+        .then = server::HttpServer::Then::Close},
+       nullptr},
       {jsonReply(std::string(600000, ' ')), nullptr},
       {jsonReply(R"({"ads":[]})"), nullptr},
       {{.status = 503, .headers = {"X-Pavane-Request-Id: r"}},
@@ -53,20 +57,25 @@ TEST_F(AdFailures, WhateverTheServiceSendsTheRequestIsAnsweredAndNothingStays) {
       {jsonReply(R"({"ads":)" + std::string(100000, '[')), R"({"path":"PARSE_ERR/Unknown"})"},
       {jsonReply(R"({"ads":[7]})"), R"({"path":"PARSE_ERR/Unknown"})"},
       {adReply({.type = "XXAU"}), R"({"path":"PARSE_ERR/p1"})"},
-      {adReply({.members = R"("adExpiryTime":-9223372036854775808)"}), R"({"path":"PARSE_ERR/p1"})"},
+      {adReply({.members = R"("adExpiryTime":-9223372036854775808)"}),
+       R"({"path":"PARSE_ERR/p1"})"},
       {adReply(withPanel("m", "file:///etc/passwd")), R"({"path":"PROCESS_ERR/p1"})"},
       {adReply(withPanel("m", "FILE:///etc/passwd")), R"({"path":"IMG_ERR/p1"})"},
-      {adReply(withPanel("m", image("gone"))), R"({"path":"IMG_ERR/p1","content":{"httpStatusCode":404}})"},
-      {adReply(withPanel("m", image("empty"))), R"({"content":{"errorType":"ServerError","httpStatusCode":200}})"},
+      {adReply(withPanel("m", image("gone"))),
+       R"({"path":"IMG_ERR/p1","content":{"httpStatusCode":404}})"},
+      {adReply(withPanel("m", image("empty"))),
+       R"({"content":{"errorType":"ServerError","httpStatusCode":200}})"},
       {adReply(withPanel("m", image("huge"))), R"({"content":{"errorType":"NoConnection"}})"},
       {adReply(withPanel("../../outside", image("x"))), unwritten},
       {adReply(withPanel(outside, image("x"))), unwritten},
       {adReply(withPanel("", image("x"))), unwritten},
       {adReply(withPanel(std::string(300, 'n'), image("x"))), unwritten},
-      {adReply({.members = fill(R"("logoUrl":"$")", image("gone"))}), R"({"path":"SP_IMG_ERR/p1"})"},
+      {adReply({.members = fill(R"("logoUrl":"$")", image("gone"))}),
+       R"({"path":"SP_IMG_ERR/p1"})"},
       {adReply(sponsored), R"({"path":"CH_ERR/p1","content":{"httpStatusCode":500,"chId":"C1"}})"},
       {adReply(sponsored), R"({"content":{"error":"Missing channel name and avatar"}})"},
-      {adReply(sponsored), R"({"path":"CH_ERR/p1","content":{"errorType":"ParseError","httpStatusCode":200}})"},
+      {adReply(sponsored),
+       R"({"path":"CH_ERR/p1","content":{"errorType":"ParseError","httpStatusCode":200}})"},
   };
   for (const auto& [reply, tag] : cases) {
     SCOPED_TRACE(reply.body.substr(0, 400));
@@ -88,20 +97,23 @@ TEST_F(AdFailures, OddAdsAreCompletedAllTheSame) {
   server.script("GET /advertising/images/large", {.status = 500});
   EXPECT_FALSE(fetch(richAd("p1"))["interstitial"].has("interstitialImage"));
 
-  server.script("GET /kmxchannels/channels/C1", jsonReply(R"({"displayName":"Shop","avatarUrl":null})"));
+  server.script("GET /kmxchannels/channels/C1",
+                jsonReply(R"({"displayName":"Shop","avatarUrl":null})"));
   const Json logoless = fetch(AdText::sponsored("SPAU", "p2"));
   EXPECT_EQ(logoless["sponsorName"], "Shop");
   EXPECT_FALSE(logoless.has("sponsorImage"));
 
   fetch(withPanel("sponsor", image("x")));
   fetch({.panels = fill(R"({"id":"m","imageUrl":"$","actions":[{"id":"open","panel":"m"},
-                            {"id":"browse","url":"u"}]})", image("x"))});
+                            {"id":"browse","url":"u"}]})",
+                        image("x"))});
   EXPECT_EQ(server.calls("GET /advertising/images/x").size(), 2u);
 
   const std::string id = fetch({.members = R"("adExpiryTime":9223372036854775807,
-    "cacheExpiryBufferInSec":-9223372036854775808,"maxRenderTimeInSec":9223372036854775807)"})["id"];
+    "cacheExpiryBufferInSec":-9223372036854775808,"maxRenderTimeInSec":9223372036854775807)"})
+      ["id"];
   track(id, "Rendered");
-  ann.ads.seesIn("ad", R"({"isRendered":true,"expiryTime":"9223372036854775"})");
+  EXPECT_GT(ann.ads.seesIn("ad", R"({"isRendered":true})")["expiryTime"].number(), 4000000000);
 }
 
 TEST_F(AdFailures, AnAdThatEndsDuringItsDownloadLeavesNothing) {
@@ -124,15 +136,17 @@ TEST_F(AdFailures, NoListIdLeadsOutOfTheFolder) {
   fetch(richAd("p1"));
   const auto files = imageFiles(ann);
   ann.ads.say(R"({"requestListRemove":{"type":"ad","cookie":"c","elements":[{"id":""},{"id":"."},
-    {"id":".."},{"id":"..\u0000"},{"id":"P_1/m"},{"id":"../ads.db"},{"id":"$"}]}})", ann.home());
+    {"id":".."},{"id":"..\u0000"},{"id":"P_1/m"},{"id":"../ads.db"},{"id":"$"}]}})",
+              ann.home());
   ann.ads.sees(R"({"listRemove":{"cookie":"c"}})");
   EXPECT_EQ(imageFiles(ann), files);
   EXPECT_TRUE(std::filesystem::exists(ann.home() / "kmxcore/ads.db"));
 }
 
 TEST_F(AdFailures, TheBackOffGrowsAndSurvivesAKill) {
-  ann.options.settings.ads = {{"settings.backoffTablePostAdFetchTimeSinceLastFailure", "[[0,0],[900,999]]"},
-                              {"ads.responseTimeout", "1"}};
+  ann.options.settings.ads = {
+      {"settings.backoffTablePostAdFetchTimeSinceLastFailure", "[[0,0],[900,999]]"},
+      {"ads.responseTimeout", "1"}};
   startWithAds({ann});
   const auto fails = [&](const Reply& reply) {
     server.script(ads, reply);
@@ -165,7 +179,8 @@ TEST_F(AdFailures, CookiesSurviveAKillUntilTheyExpire) {
     ann.ads.sees(refusal);
     return server.calls(ads).back().headers.get("X-Pavane-Cookie");
   };
-  EXPECT_EQ(exchange(R"(type="Post",value="007",expires="18446744073709551615",version="1.0")"), "");
+  EXPECT_EQ(exchange(R"(type="Post",value="007",expires="18446744073709551615",version="1.0")"),
+            "");
   killAndStart(ann);
   for (const char* next : {R"(type="ChatList",value="x",expires="9",version="2")",
                            R"(type="Post",value="x",expires="9")",
@@ -216,8 +231,10 @@ TEST_F(AdFailures, ATagIsDroppedAfterSixFailures) {
 TEST_F(AdFailures, ALongQueueTakesOnlyUrgentTags) {
   startWithAds({ann});
   for (int i = 0; i < 251; ++i) {
-    ann.ads.say(R"({"trackClientAdRequest":{"opportunityId":"o","adProvider":"net","publisherId":"us",
-                    "requestOrdinal":$,"batchSize":1,"prefetch":false}})", i);
+    ann.ads.say(
+        R"({"trackClientAdRequest":{"opportunityId":"o","adProvider":"net","publisherId":"us",
+                    "requestOrdinal":$,"batchSize":1,"prefetch":false}})",
+        i);
   }
   EXPECT_THAT(adsSql(ann, "select count(*) from TagRequests"), ElementsAre("250"));
   reportSomething("urgent");

@@ -22,17 +22,21 @@ TEST_F(AdStory, APostIsFetchedAndCompletedWithItsImages) {
   ann.ads.say(R"({"requestPostAd":{"prefetch":false,"cookie":"c","opportunityId":"a b&c",
     "requestOrdinal":1,"connectionType":"Wifi","position":{"orderingIndex":"7"}}})");
   ann.ads.seesGlobal("lastRequestedAd", R"("*")");
-  const Json ad = ann.ads.sees(R"({"listAdd":{"type":"ad","cookie":"c","elements":[
-    {"id":"P_1","type":"Post","position":{"orderingIndex":"7"}}]}})")["elements"].at(0);
-  ann.ads.sees(R"({"requestPostAdSuccess":{"opportunityId":"a b&c","nextRequestOrdinal":100,"cookie":"c"}})");
+  const Json ad = ann.ads
+                      .sees(R"({"listAdd":{"type":"ad","cookie":"c","elements":[
+    {"id":"P_1","type":"Post","position":{"orderingIndex":"7"}}]}})")["elements"]
+                      .at(0);
+  ann.ads.sees(
+      R"({"requestPostAdSuccess":{"opportunityId":"a b&c","nextRequestOrdinal":100,"cookie":"c"}})");
   EXPECT_EQ(contentOf(ad["sponsorImage"]), "image logo");
   EXPECT_EQ(contentOf(ad["image"]), "image small");
   EXPECT_EQ(contentOf(ad["interstitial"]["interstitialImage"]), "image large");
 
   const auto call = server.awaitCall("GET /advertising/ads");
-  EXPECT_THAT(call.target, testing::MatchesRegex(
-                               "/advertising/ads.version=8&prefetch=false&type=SPAU,DPAU,DNAU&caps=7"
-                               "&oppId=a%20b%26c&rqOrdinal=1&sender=[-_A-Za-z0-9]{43}\\."));
+  EXPECT_THAT(
+      call.target,
+      testing::MatchesRegex("/advertising/ads.version=8&prefetch=false&type=SPAU,DPAU,DNAU&caps=7"
+                            "&oppId=a%20b%26c&rqOrdinal=1&sender=[-_A-Za-z0-9]{43}\\."));
   EXPECT_THAT(call.headers.get("X-Pavane-Client"),
               testing::ContainsRegex(R"(platform="Android".*pin="2a000001".*ct="wifi")"));
   awaitTag(R"({"path":"RQ_SUCCESS/p1","batched":true,"oppId":"a b&c","parentIds":["post"],
@@ -46,7 +50,8 @@ TEST_F(AdStory, AChatListAdHasItsImageAsALogo) {
   ann.options.settings.ads["settings.enableChatListAds"] = "true";
   startWithAds({ann, bob});
   place({.type = "CLAU",
-         .panels = fill(R"({"id":"m","imageUrl":"$","actions":[{"id":"browse","url":"u"}]})", image("row"))});
+         .panels = fill(R"({"id":"m","imageUrl":"$","actions":[{"id":"browse","url":"u"}]})",
+                        image("row"))});
   const auto ask = R"({"requestChatListAd":{"prefetch":true}})";
   bob.ads.say(ask);
   bob.ads.sees(R"({"requestChatListAdError":{"allowClientRetrieveAd":false}})");
@@ -76,7 +81,8 @@ TEST_F(AdStory, OnlyCompleteAdsAreAnnouncedOrMatched) {
   EXPECT_EQ(ann.ads.shown(R"({"listAdd":{}})").size(), 1u);
   EXPECT_THAT(listed(ann), ElementsAre("P_2"));
   EXPECT_THAT(listed(ann, R"({"type":"Invite"})"), IsEmpty());
-  EXPECT_EQ(ann.ads.element("ad", R"({"id":"P_1"})")["interstitial"]["interstitialImage"], image("large"));
+  EXPECT_EQ(ann.ads.element("ad", R"({"id":"P_1"})")["interstitial"]["interstitialImage"],
+            image("large"));
 
   killAndStart(ann);
   ann.ads.seesRemoved("ad", R"({"id":"P_1"})");
@@ -86,25 +92,28 @@ TEST_F(AdStory, OnlyCompleteAdsAreAnnouncedOrMatched) {
 TEST_F(AdStory, WhatTheUserDoesIsStoredAndReportedOnce) {
   startWithAds({ann});
   fetch(richAd("p1", R"("maxRenderTimeInSec":600)"));
-  for (const char* action : {"Rendered", "Rendered", "Viewed", "Viewed", "Opened", "LoadedAndRemovable"}) {
+  for (const char* action :
+       {"Rendered", "Rendered", "Viewed", "Viewed", "Opened", "LoadedAndRemovable"}) {
     track("P_1", action);
   }
   track("P_1", "Browsed", "Interstitial");
   track("P_1", "Browsed");
-  ann.ads.say(R"({"requestListChange":{"type":"ad","elements":[7,{"id":"P_1","opportunityId":"o"}]}})");
+  ann.ads.say(
+      R"({"requestListChange":{"type":"ad","elements":[7,{"id":"P_1","opportunityId":"o"}]}})");
   ann.ads.say(R"({"trackAd":{"id":"P_1","action":"Inserted","context":"Banner","cachedAd":true}})");
 
   const Json rendered = ann.ads.seesIn("ad", R"({"isRendered":true})");
   EXPECT_NEAR(rendered["expiryTime"].number(), std::time(nullptr) + 500, 100);
-  EXPECT_TRUE(ann.ads.element("ad", R"({"id":"P_1"})").matches(R"({"isRendered":true,"isViewed":true,
+  EXPECT_TRUE(
+      ann.ads.element("ad", R"({"id":"P_1"})").matches(R"({"isRendered":true,"isViewed":true,
     "isOpened":true,"isBrowsed":true,"isLoadedAndRemovable":true,"opportunityId":"o"})"));
   eventually("an empty queue", [&] { return adsSql(ann, "select 1 from TagRequests").empty(); });
-  for (const char* tag : {
-           R"({"path":"RENDER/p1","trackingUrls":["render"],"parentIds":["C1"],"impressionId":"i1"})",
-           R"({"path":"SERVE/p1","trackingUrls":["view"],"content":{"orderId":"o1"}})",
-           R"({"path":"OPEN/p1","trackingUrls":["open"],"content":{"panelId":"f"}})",
-           R"({"path":"OFFER/p1","trackingUrls":["browse"],"content":{"uri":"http://shop/more"}})",
-           R"({"path":"INSERT/p1","batched":false,"oppId":"o","content":{"cachedAd":true}})"}) {
+  for (const char* tag :
+       {R"({"path":"RENDER/p1","trackingUrls":["render"],"parentIds":["C1"],"impressionId":"i1"})",
+        R"({"path":"SERVE/p1","trackingUrls":["view"],"content":{"orderId":"o1"}})",
+        R"({"path":"OPEN/p1","trackingUrls":["open"],"content":{"panelId":"f"}})",
+        R"({"path":"OFFER/p1","trackingUrls":["browse"],"content":{"uri":"http://shop/more"}})",
+        R"({"path":"INSERT/p1","batched":false,"oppId":"o","content":{"cachedAd":true}})"}) {
     EXPECT_EQ(tags(tag), 1u) << tag;
   }
   EXPECT_EQ(tags("{}"), 6u);
@@ -157,7 +166,8 @@ TEST_F(AdStory, TheServicesAreToldOfTheDevice) {
     fetch({});
     return server.calls("GET /advertising/ads").back().headers.get("X-Pavane-Client");
   };
-  ann.ads.say(R"({"deviceProperties":{"currentMcc":302,"homeCarrier":"Tel\r\nX-Evil: 1","androidAdvertisingId":"g"}})");
+  ann.ads.say(
+      R"({"deviceProperties":{"currentMcc":302,"homeCarrier":"Tel\r\nX-Evil: 1","androidAdvertisingId":"g"}})");
   EXPECT_THAT(header("LimitAdTracking"),
               testing::ContainsRegex(R"(mcc="302".*hcarrier="Tel.*idfg="g".*adt="1")"));
   killAndStart(ann);
@@ -187,27 +197,30 @@ TEST_F(AdStory, TheScreenReadsTheGlobalsAndChangesOne) {
 TEST_F(AdStory, AdsOfOtherProvidersAreReportedTogether) {
   startWithAds({ann});
   const auto report = [&](const char* name, const char* members) {
-    ann.ads.say(R"({"$":{"opportunityId":"o","adProvider":"net","publisherId":"us","requestOrdinal":2,$}})",
-                name, Raw{members});
+    ann.ads.say(
+        R"({"$":{"opportunityId":"o","adProvider":"net","publisherId":"us","requestOrdinal":2,$}})",
+        name, Raw{members});
   };
   report("trackClientAdRequest", R"("batchSize":3,"prefetch":true)");
-  for (const char* members : {
-           R"("result":"Success","impressionId":"i")",
-           R"("result":"AdRequestError","errorType":"UnknownError","errorCode":"x")",
-           R"("result":"ImageError","impressionId":"i","errorType":"ServerError","errorCode":"404","url":"u")",
-           // These lack something.
-           R"("result":"Success")",
-           R"("result":"AdRequestError","errorType":"ServerError")",
-           R"("result":"SponsorImageError","impressionId":"i","errorType":"Timeout","errorCode":"abc")"}) {
+  for (
+      const char* members :
+      {R"("result":"Success","impressionId":"i")",
+       R"("result":"AdRequestError","errorType":"UnknownError","errorCode":"x")",
+       R"("result":"ImageError","impressionId":"i","errorType":"ServerError","errorCode":"404","url":"u")",
+       // These lack something.
+       R"("result":"Success")", R"("result":"AdRequestError","errorType":"ServerError")",
+       R"("result":"SponsorImageError","impressionId":"i","errorType":"Timeout","errorCode":"abc")"}) {
     report("trackClientAdResponse", members);
   }
   report("trackClientAd", R"("action":"Viewed","impressionId":"i","cachedAd":false)");
   report("trackClientAd", R"("action":"Inserted","impressionId":"i","cachedAd":false)");
-  awaitTag(R"({"path":"INSERT/net","content":{"publisherId":"us","rqOrdinal":2,"cachedAd":false}})");
+  awaitTag(
+      R"({"path":"INSERT/net","content":{"publisherId":"us","rqOrdinal":2,"cachedAd":false}})");
   EXPECT_EQ(tags("{}"), 1u);
 
   ann.ads.say(R"({"trackAdOpportunityComplete":{"opportunityId":"o"}})");
-  awaitTag(R"({"path":"REQUEST/net","parentIds":["post"],"content":{"batchSize":3,"prefetch":true}})");
+  awaitTag(
+      R"({"path":"REQUEST/net","parentIds":["post"],"content":{"batchSize":3,"prefetch":true}})");
   awaitTag(R"({"path":"RQ_SUCCESS/net","impressionId":"i"})");
   awaitTag(R"({"path":"RQ_ERR/net","content":{"errorType":"InternalError","errorCode":"x"}})");
   awaitTag(R"({"path":"IMG_ERR/net","content":{"httpStatusCode":404,"uri":"u"}})");

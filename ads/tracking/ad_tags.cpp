@@ -72,12 +72,13 @@ void TagClient::trackAction(const Ad& ad, TrackingAction::type action, const dat
 }
 
 void TagClient::trackOffer(const data::Offer& offer) {
-  prv_queue({.tag = "OFFER",
-             .tagId = offer.placementId,
-             .impressionId = offer.impressionId,
-             .parent = offer.channelId,
-             .trackingUrls = offer.trackingUrls},
-            [&](JsonWriter& object) { object.add("orderId", offer.orderId).add("uri", offer.uri); });
+  prv_queue(
+      {.tag = "OFFER",
+       .tagId = offer.placementId,
+       .impressionId = offer.impressionId,
+       .parent = offer.channelId,
+       .trackingUrls = offer.trackingUrls},
+      [&](JsonWriter& object) { object.add("orderId", offer.orderId).add("uri", offer.uri); });
 }
 
 void TagClient::trackTermination(const std::string& placementId, bool found) {
@@ -134,12 +135,13 @@ void TagClient::trackDownloadError(const Ad& ad, const DownloadError& failure) {
 // Ads of other providers
 
 void TagClient::prv_track(const char* tag, const ClientAd& ad, const Content& content) {
-  prv_queue({tag, ad.adProvider, ad.opportunityId, ad.impressionId, placementName(Kind::Post, false)},
-            [&](JsonWriter& object) {
-              content(object.add("adProvider", ad.adProvider)
-                          .add("publisherId", ad.publisherId)
-                          .addNumber("rqOrdinal", ad.requestOrdinal));
-            });
+  prv_queue(
+      {tag, ad.adProvider, ad.opportunityId, ad.impressionId, placementName(Kind::Post, false)},
+      [&](JsonWriter& object) {
+        content(object.add("adProvider", ad.adProvider)
+                    .add("publisherId", ad.publisherId)
+                    .addNumber("rqOrdinal", ad.requestOrdinal));
+      });
 }
 
 void TagClient::trackClientAdRequest(const ClientAd& ad, std::uint32_t batchSize, bool prefetch) {
@@ -153,7 +155,8 @@ void TagClient::trackClientAdRequestSuccess(const ClientAd& ad) {
 }
 
 void TagClient::trackClientAdRequestError(ClientAd ad, ProcessStatus::type result,
-                                          const OptionalText& errorCode, const OptionalText& error) {
+                                          const OptionalText& errorCode,
+                                          const OptionalText& error) {
   ad.impressionId.reset();
   prv_track("RQ_ERR", ad, [&](JsonWriter& object) {
     object.add("errorType", nameOf(result))

@@ -44,7 +44,8 @@ Reply Advertising::prv_takeBatch(const Call& call) {
   std::string results;
   for (const Json& tag : Json(call.body)["tags"].items()) {
     prv_note(tag["path"], true, tag["tag"]);
-    results += (results.empty() ? "" : ",") + fill(R"({"id":"$","statusCode":200})", tag["id"].str());
+    results +=
+        (results.empty() ? "" : ",") + fill(R"({"id":"$","statusCode":200})", tag["id"].str());
   }
   return jsonReply(fill(R"({"results":[$]})", Raw{results}));
 }
