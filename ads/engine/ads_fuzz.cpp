@@ -43,12 +43,12 @@ class Bench {
     options.ads.baseUrl = options.tag.baseUrl = options.block.baseUrl = "http://ads.invalid";
     options.channels.baseUrl = "http://channels.invalid";
     const auto ignore = [](const std::string&) {};
-    engine_.emplace(Ads::Neighbours{loop_, http_, testing_support::sqlite(), crypto_, tokens_.kmx(),
-                                    tokens_.kmx(), tokens_.kmx(),
-                                    [this](const std::string& json) { prv_show(json); }, ignore,
-                                    ignore, ignore, [](double&, double&) { return false; },
-                                    [] { return "en"; }},
-                    options, Ads::Client{device_, "1", "1", "fuzz"}, 0);
+    engine_.emplace(
+        Ads::Neighbours{loop_, http_, testing_support::sqlite(), crypto_, tokens_.kmx(),
+                        tokens_.kmx(), tokens_.kmx(),
+                        [this](const std::string& json) { prv_show(json); }, ignore, ignore, ignore,
+                        [](double&, double&) { return false; }, [] { return "en"; }},
+        options, Ads::Client{device_, "1", "1", "fuzz"}, 0);
     testing_support::run(engine_->db.database(), "pragma synchronous = off");
     engine_->update({"eco", "2a000001", false, false});
     prv_runUntil([this] { return tokens_.kmx().token().has_value(); });
@@ -65,7 +65,8 @@ class Bench {
     prv_runUntil([this] { return answers_ && prv_isSettled(); });
     expect(answers_ == 1);
 
-    engine_->channelsClient->handleConfiguration({.entity = input, .status = 200, .headers = {}, .effectiveUrl = {}});
+    engine_->channelsClient->handleConfiguration(
+        {.entity = input, .status = 200, .headers = {}, .effectiveUrl = {}});
     engine_->settings.update({.isEnabled = true, .postAdCacheExpiryBuffer = 5min});
     if (const auto push = prv_parse(input)) engine_->messenger->onPushMessage(*push);
 
@@ -104,7 +105,9 @@ class Bench {
   }
 
   bool prv_isSettled() {
-    return testing_support::column(engine_->db.database(), "select 1 from Ads where CompletionState").empty();
+    return testing_support::column(engine_->db.database(),
+                                   "select 1 from Ads where CompletionState")
+        .empty();
   }
 
   void prv_runUntil(const std::function<bool()>& condition) {
@@ -126,11 +129,15 @@ class Bench {
   yul::http::Curl curl_{true};
   yul::http::Multi http_{curl_, loop_, {}};
   const yul::crypto::KpCrypto crypto_;
-  yul::qaid::TokenManager tokens_{true, loop_, {[this](yul::qaid::TokenCallback give, bool) {
-                                    loop_.schedule([give] { give(yul::qaid::Status::Ok, "t", "s", {}); }, "token", {});
-                                    return true;
-                                  }},
-                                  {}, 1min};
+  yul::qaid::TokenManager tokens_{
+      true,
+      loop_,
+      {[this](yul::qaid::TokenCallback give, bool) {
+        loop_.schedule([give] { give(yul::qaid::Status::Ok, "t", "s", {}); }, "token", {});
+        return true;
+      }},
+      {},
+      1min};
   const kmx::marlow::DeviceInfo device_;
   std::optional<Ads> engine_;
   std::set<fs::path> files_;

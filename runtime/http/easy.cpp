@@ -149,6 +149,12 @@ Easy::Easy(std::weak_ptr<Request> request, const std::string& url, const Request
     prv_set(CURLOPT_HTTPAUTH,
             options.authentication == Authentication::Basic ? CURLAUTH_BASIC : CURLAUTH_DIGEST);
     prv_set(CURLOPT_UNRESTRICTED_AUTH, options.unrestrictedAuth ? 1L : 0L);
+  } else if (options.method != Method::GET) {
+    // libcurl begins a Digest login with a request without its body, and notes that with the
+    // connection. Only a request with some credential clears the note; any other that follows there
+    // would lose its body. This one is never sent: no scheme is allowed.
+    prv_set(CURLOPT_XOAUTH2_BEARER, "none");
+    prv_set(CURLOPT_HTTPAUTH, CURLAUTH_NONE);
   }
   prv_set(CURLOPT_HEADERFUNCTION, &Callbacks::header);
   prv_set(CURLOPT_HEADERDATA, this);

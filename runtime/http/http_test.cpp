@@ -345,6 +345,23 @@ TEST_F(Http, TrustsOnlyKnownServers) {
   EXPECT_EQ(fetch(server.url("/")).status, 200u);
 }
 
+TEST_F(Http, ALoginThatWasCutShortTakesNoOtherRequestsBody) {
+  const HttpServer server([](const HttpServer::Request& request) {
+    if (request.target == "/missing") return Reply{.status = 404};
+    if (request.target == "/guarded") return *server::demandDigest(request, "user", "secret");
+    EXPECT_EQ(request.headers.get("Authorization"), "");
+    return echo(request);
+  });
+  fetch(server.url("/missing"), {.entity = "a",
+                                 .method = Method::PUT,
+                                 .authentication = Authentication::Digest,
+                                 .user = "user"});
+  EXPECT_EQ(fetch(server.url("/next"), {.entity = "b", .method = Method::PUT}).entity,
+            "PUT /next b");
+  EXPECT_EQ(fetch(server.url("/guarded"), {.entity = "c", .method = Method::PUT}).status, 401u);
+  EXPECT_EQ(server.connections(), 1);
+}
+
 TEST_F(Http, LogsInAndKeepsCookies) {
   const HttpServer server([](const HttpServer::Request& request) {
     if (request.target == "/cookie") {
