@@ -47,6 +47,23 @@ void sendNone(kmxds::MessageSender& ui, kmxds::ListMessage::type kind, std::stri
   kmxds::sendList(ui, kind, listType, std::span<const Emittable>(), args);
 }
 
+void forEachObject(const JsonArray& elements, const std::function<void(const JsonReader&)>& take) {
+  const auto skip = [](const std::exception& e) {
+    YUL_LOG(3) << messengerName << ": Invalid element=" << e.what() << "; ignoring";
+  };
+  for (const auto& element : elements) {
+    try {
+      take(element.asObject());
+    } catch (const json_error& e) {
+      skip(e);
+    } catch (const db_error& e) {
+      skip(e);
+    } catch (const data::exception& e) {
+      skip(e);
+    }
+  }
+}
+
 bool isSameId(const std::string& a, const std::string& b) {
   return a.size() == b.size() && !strncasecmp(a.c_str(), b.c_str(), a.size());
 }

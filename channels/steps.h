@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -120,6 +121,33 @@ void sendOne(kmxds::MessageSender& ui, kmxds::ListMessage::type kind, std::strin
 }
 void sendNone(kmxds::MessageSender& ui, kmxds::ListMessage::type kind, std::string_view listType,
               const SendArgs& args);
+
+// Takes the elements of a request one by one. One that can't be read or looked up is left out.
+void forEachObject(const JsonArray& elements, const std::function<void(const JsonReader&)>& take);
+
+// A request of the user interface for posts or comments, of which some are fetched from the
+// service. Each of those is an answer of its own; when all fail, an empty one ends the request.
+class ElementBatch {
+ public:
+  ElementBatch(kmxds::MessageSender& ui, const char* listType, SendArgs args)
+      : ui_(ui), listType_(listType), args_(std::move(args)) {}
+
+  void onRequested() { ++pendingRequests_; }
+  void onFailed() {
+    if (--pendingRequests_ == 0) sendNone(ui_, listElements, listType_, args_);
+  }
+  void send(const auto& elements) const {
+    if (std::size(elements) || !pendingRequests_) {
+      sendList(ui_, listElements, listType_, elements, args_);
+    }
+  }
+
+ private:
+  kmxds::MessageSender& ui_;
+  const char* const listType_;
+  const SendArgs args_;
+  std::uint32_t pendingRequests_ = 0;
+};
 
 // The service writes ids in any case.
 bool isSameId(const std::string& a, const std::string& b);

@@ -111,6 +111,7 @@ void declareCoreOptions(yul::main::Main& main, const Path& dataBase, const Path&
   option("channels.files.mode", Mode(0644));
   option("channels.urlPrefix", "https://channels.invalid/kmxchannels/");
   option("channels.tagUrlPrefix", "https://tag.invalid");
+  option("channels.tagPassword", "a214Y29yZSBjaGFubmVscyBhdCB0aGUgdGFnIHNlcnY=");
   option("channels.responseTimeout", 30u);
   option("channels.minUrlPrefixExpiryTime", 4320u);
   option("channels.maxResponseSize", 524288u);

@@ -104,7 +104,7 @@ class ChannelMessenger {
   };
   struct Options {
     std::string tagUrlPrefix;
-    std::string tagPassword = {};  // of this application, at the tag service
+    std::string tagPassword;  // of this application, at the tag service
     std::chrono::milliseconds responseTimeout;
     std::uint32_t maxResponseSize;  // bytes
     bool verifyCertificate;

@@ -10,6 +10,7 @@
 #include "channels/messenger/comments/moderation.h"
 #include "channels/messenger/directory/channel_lists.h"
 #include "channels/messenger/directory/featured_channels.h"
+#include "channels/messenger/directory/recommendations.h"
 #include "channels/messenger/membership/preferences.h"
 #include "channels/messenger/membership/subscriptions.h"
 #include "channels/messenger/owned/channel_editing.h"
@@ -40,7 +41,7 @@ bool to(const Core&, const Self& self, const UiRequest& request) {
 }
 
 bool refreshFeatured(const Core&, const Self& self, const UiRequest&) {
-  self.featured->sendFeaturedChannels({});
+  self.featured->requestFeaturedChannels({});
   return true;
 }
 
@@ -81,7 +82,8 @@ const std::unordered_map<std::string_view, Handler> table = {
     {"channelNotificationsEnabled",
      to<&Self::preferences, &Preferences::channelNotificationsEnabled>},
     {"channelMarkAsAcknowledged", to<&Self::preferences, &Preferences::channelMarkAsAcknowledged>},
-    {"channelIgnoreRecommended", to<&Self::featured, &FeaturedChannels::channelIgnoreRecommended>},
+    {"channelIgnoreRecommended",
+     to<&Self::recommendations, &Recommendations::channelIgnoreRecommended>},
     {"channelMarkAsRead", to<&Self::marks, &PostMarks::channelMarkAsRead>},
     {"channelMarkAsVisited", to<&Self::marks, &PostMarks::channelMarkAsVisited>},
     {"channelMarkPostsAsRead", to<&Self::marks, &PostMarks::channelMarkPostsAsRead>},
@@ -116,9 +118,9 @@ const std::unordered_map<std::string_view, Handler> table = {
     {"flagChannel", to<&Self::moderation, &Moderation::flagChannel>},
     {"flagChannelPost", to<&Self::moderation, &Moderation::flagChannelPost>},
     {"flagChannelPostComment", to<&Self::moderation, &Moderation::flagChannelPostComment>},
-    {"unflagChannel", to<&Self::moderation, &Moderation::unflagChannel>},
-    {"unflagChannelPost", to<&Self::moderation, &Moderation::unflagChannelPost>},
-    {"unflagChannelPostComment", to<&Self::moderation, &Moderation::unflagChannelPostComment>},
+    {"unflagChannel", to<&Self::moderation, &Moderation::flagChannel>},
+    {"unflagChannelPost", to<&Self::moderation, &Moderation::flagChannelPost>},
+    {"unflagChannelPostComment", to<&Self::moderation, &Moderation::flagChannelPostComment>},
     {"channelIgnorePostFlag", to<&Self::moderation, &Moderation::channelIgnorePostFlag>},
     {"channelIgnorePostCommentFlag",
      to<&Self::moderation, &Moderation::channelIgnorePostCommentFlag>},

@@ -278,6 +278,7 @@ channels::ChannelMessenger::Options ComponentOptions::channels() const {
   }
   return {
       .tagUrlPrefix = prv_text("channels.tagUrlPrefix"),
+      .tagPassword = prv_text("channels.tagPassword"),
       .responseTimeout = prv_duration<seconds>("channels.responseTimeout"),
       .maxResponseSize = prv_number("channels.maxResponseSize"),
       .verifyCertificate = prv_flag("channels.verifyCertificate"),

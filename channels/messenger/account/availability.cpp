@@ -4,6 +4,7 @@
 #include "channels/client/channels_client.h"
 #include "channels/messenger/account/resync.h"
 #include "channels/messenger/membership/restrictions.h"
+#include "channels/messenger/posts/post_marks.h"
 #include "channels/steps.h"
 #include "services/profile_service/bus_client.h"
 #include "store/profile/profile.h"
@@ -88,7 +89,10 @@ void Availability::onOobeCountryChanged(const std::string& country) {
 
 void Availability::onLocaleChanged(const std::string& locale) { core_.client.setLocale(locale); }
 
-void Availability::onDeviceInfoChanged() { core_.client.refreshDeviceDescriptor(); }
+void Availability::onDeviceInfoChanged() {
+  core_.client.refreshDeviceDescriptor();
+  owner_.marks->refreshClientHeader();
+}
 
 void Availability::sendChannelsState() const {
   core_.ui.sendGlobal("channelsState", jsonText([&](JsonWriter& element) {

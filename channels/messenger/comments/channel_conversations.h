@@ -1,17 +1,34 @@
 #pragma once
 
+#include <optional>
+
 #include "channels/messenger/channel_messenger.h"
+#include "channels/store/comment.h"
 
 namespace kmx::channels {
 
-// Threads of comments that the user takes part in.
+// With super chat: the threads of replies that the user takes part in.
 class ChannelConversations : public yul::Concern<ChannelMessenger> {
  public:
+  using Reply = data::ChannelComment::Fields;
+
   using Concern::Concern;
 
   void markChannelConversationRead(const core::UiRequest& request);  // id
-  void remove(const yul::json::parser::Array& elements);
-  void disable(const std::string& id);  // the post or comment is gone
+  void remove(const yul::json::parser::Array& elements);             // id
+
+  // Begin a thread, or add to it.
+  void onReplyPosted(const Reply& reply, const std::string& postId);
+  void onReplyPushed(const Reply& reply, const std::string& postId);
+
+  // The post or comment is gone.
+  void disable(const std::string& id);
+  void disableBelow(const std::string& postId, const std::optional<std::string>& commentId = {});
+
+ private:
+  void prv_begin(const std::string& id, const Reply& reply, const std::string& postId);
+  void prv_add(const std::string& id, const Reply& reply, std::optional<bool> hasNewMessage);
+  void prv_requestEnd(const std::string& id, const std::string& channelId, const std::string& url);
 };
 
 }  // namespace kmx::channels

@@ -1,14 +1,19 @@
 #pragma once
 
-#include <cstdint>
 #include <optional>
-#include <string>
 
 #include "channels/messenger/channel_messenger.h"
+#include "channels/store/sequence.h"
+#include "ports/ui/message_sender.h"
+
+namespace kmx::channels::data {
+class Channel;
+}
 
 namespace kmx::channels {
 
-// Answers requests for lists; false for a list that isn't the channels'.
+// Hands the requests for lists to who keeps them; false for a
+// list that isn't the channels'. Answers those for channels itself.
 class ChannelLists : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;
@@ -22,18 +27,27 @@ class ChannelLists : public yul::Concern<ChannelMessenger> {
 
   void requestAllLocalChannels(const core::UiRequest& request);  // [cookie]
 
-  // Which part of a list of posts or comments is wanted, and the query that asks the service for
-  // it.
+  // Which part of a list of posts or comments is wanted.
   struct Range {
-    std::string query;
+    kmxds::SendArgs args;  // both bounds are the given one, or empty
     bool isAscending;
-    std::optional<std::int64_t> fromTimestamp;  // milliseconds
-    std::optional<std::string> anchorId;
+    std::optional<data::PostKey> from = {};
     std::uint64_t limit;
+    std::string query = {};  // asks the service for it
   };
   // Nothing for a request that was refused, and answered.
-  std::optional<Range> parseSparseRequest(const core::UiRequest& request,
-                                          kmx::kmxds::SendArgs& args);
+  std::optional<Range> parseSparseRequest(const core::UiRequest& request);
+
+ private:
+  using Elements = yul::json::parser::Array;
+  struct ChannelResults;
+
+  void prv_listChannels(const kmxds::SendArgs& args, const Elements& elements);
+  void prv_fetchChannel(const std::string& channelId, std::shared_ptr<ChannelResults> results);
+  std::optional<data::Channel> prv_readDetails(const std::string& channelId,
+                                               const yul::http::Response& response);
+  void prv_listLocalChannels(const kmxds::SendArgs& args, const Elements& elements);
+  void prv_listChannelStats(const kmxds::SendArgs& args, const Elements& elements);
 };
 
 }  // namespace kmx::channels

@@ -160,18 +160,24 @@ std::optional<fs::path> ChannelImages::savePendingAvatar(const ChannelData& chan
   return std::nullopt;
 }
 
-std::optional<fs::path> ChannelImages::savePendingChannelImage(const data::Channel& channel,
-                                                               const std::string& bytes) {
+void ChannelImages::discardPendingAvatar(const std::string& channelId, const Path& file) {
+  if (ChannelData::exists(core_.db, channelId) &&
+      file == fs::path(ChannelData(core_.db, channelId).getDirectory(core_.db)) / pendingName) {
+    const yul::os::Unlinker discarded(file);
+  }
+}
+
+void ChannelImages::savePendingChannelImage(const data::Channel& channel,
+                                            const std::string& bytes) {
   const auto file = savePendingAvatar(channel.data, bytes);
-  if (!file) return std::nullopt;
+  if (!file) return;
   if (!ChannelData::setImagePath(core_.db, *channel.channelId, *file)) {
     YUL_LOG(2) << messengerName << ": Failed to update avatar image path=" << *file
                << " for channelDataId=\"" << *channel.channelId << "\"; discarding";
     const yul::os::Unlinker discarded(*file);
-    return std::nullopt;
+    return;
   }
   prv_publishImagePath(channel, *file);
-  return file;
 }
 
 bool ChannelImages::promotePendingAvatar(const ChannelData& channel, const std::string& channelId,

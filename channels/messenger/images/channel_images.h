@@ -33,9 +33,10 @@ class ChannelImages : public yul::Concern<ChannelMessenger> {
   std::optional<Path> savePendingAvatar(const data::ChannelData& channel, const std::string& bytes);
   bool promotePendingAvatar(const data::ChannelData& channel, const std::string& channelId,
                             const std::string& imageUrl);
+  // After a failed upload of a file: removes it if it is that copy, and not the user's own picture.
+  void discardPendingAvatar(const std::string& channelId, const Path& file);
   // Makes it the image of a channel that the service doesn't know yet.
-  std::optional<Path> savePendingChannelImage(const data::Channel& channel,
-                                              const std::string& bytes);
+  void savePendingChannelImage(const data::Channel& channel, const std::string& bytes);
 
  private:
   void prv_onChannelImageFetched(const std::string& channelId, const std::string& url,

@@ -72,7 +72,7 @@ void ImageUploads::prv_upload(const Shared& upload) {
   options.addHeader("Content-Type", "application/octet-stream");
   options.addHeader("accept", "application/json");
   options.addHeader("X-Corvina-Svc", "kmxchannels");
-  options.addHeader("X-Corvina-Auth", *channel->mediaStorageAuthHeader);
+  options.addCredential("X-Corvina-Auth", *channel->mediaStorageAuthHeader);
   options.addHeader("User-Agent", core_.profile.userAgent());
   options.timeout = owner_.options.responseTimeout.count();
   options.maxResponseSize = owner_.options.maxResponseSize;

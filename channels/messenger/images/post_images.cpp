@@ -1,15 +1,138 @@
 #include "channels/messenger/images/post_images.h"
 
-#include "runtime/unbuilt.h"
+#include "channels/messenger/images/channel_images.h"
+#include "channels/steps.h"
+#include "channels/store/post.h"
+#include "channels/store/post_image.h"
+#include "store/files.h"
+#include "store/messages/texts/shared_post_image.h"
+#include "store/messages/texts/text_message_context.h"
 
 namespace kmx::channels {
+namespace {
 
-void PostImages::postImage(const core::UiRequest&) {
-  yul::unbuilt("kmx::channels::PostImages::postImage");
+using data::PostImage;
+using kmx::data::SharedChannelPostImage;
+
+std::string describe(const std::string& url, std::int64_t contextId) {
+  return "url=" + url + ", textMessageContextId=" + std::to_string(contextId);
 }
 
-void PostImages::sharedChannelPostImage(const core::UiRequest&) {
-  yul::unbuilt("kmx::channels::PostImages::sharedChannelPostImage");
+}  // namespace
+
+// Of the posts in a channel.
+
+void PostImages::listPostImages(const SendArgs& args, const JsonArray& elements) {
+  std::vector<PostImage> images;
+  forEachObject(elements, [&](const JsonReader& element) {
+    const auto id = element.get("imageId").asObject();
+    const PostImage wanted(id.get("url").asString(), id.get("channelUri").as<ChannelExternalUri>(),
+                           id.get("postId").asString());
+    try {
+      images.emplace_back(core_.db, wanted.channelUri, wanted.sequence, wanted.url, false);
+    } catch (const not_found&) {
+      YUL_LOG(6) << messengerName << ": Cached post image not found for url=" << wanted.url;
+      if (!prv_fetch(wanted, args)) images.push_back(wanted);
+    }
+  });
+  if (!images.empty()) sendList(core_.ui, listElements, list::postImage, images, args);
+}
+
+// Only those of stored posts are kept.
+bool PostImages::prv_fetch(const PostImage& wanted, const SendArgs& args) {
+  const auto key = data::parseSequence(wanted.sequence);
+  if (!key) throw data::invalid_sequence(wanted.sequence);
+  if (!data::ChannelPost::exists(core_.db, key->externalId)) return false;
+  YUL_LOG(6) << messengerName << ": Fetching image for cached postId=" << key->externalId;
+  if (owner_.images->download(wanted.url, [=, this](const Response& response) {
+        sendOne(core_.ui, listElements, list::postImage, prv_store(wanted, response), args);
+      })) {
+    return true;
+  }
+  YUL_LOG(2) << messengerName << ": Can't request image for postId=" << inQuotes(wanted.sequence);
+  return false;
+}
+
+PostImage PostImages::prv_store(const PostImage& wanted, const Response& response) {
+  YUL_LOG(5) << messengerName
+             << ": Received response to image request for channelUri=" << wanted.channelUri
+             << ", sequence=" << wanted.sequence << ", url=" << wanted.url;
+  if (response.status != 200) {
+    YUL_LOG(2) << messengerName << ": Error fetching image for postId=" << inQuotes(wanted.sequence)
+               << ": " << response;
+    return wanted;
+  }
+  const auto log = [&](const std::exception& e) {
+    YUL_LOG(2) << messengerName << ": Can't save image for postId=" << inQuotes(wanted.sequence)
+               << ": " << e.what();
+  };
+  try {
+    Transaction transaction(core_.db.database());
+    PostImage image(core_.db, wanted.channelUri, wanted.sequence, wanted.url, true);
+    const std::filesystem::path file = *image.path;
+    kmx::data::files::createDirectory(file.parent_path(), core_.db.config().channelsDirectoryMode);
+    if (!owner_.images->saveImage(response.entity, file)) return wanted;
+    transaction.commit();
+    return image;
+  } catch (const db_error& e) {
+    log(e);
+  } catch (const std::filesystem::filesystem_error& e) {
+    log(e);
+  }
+  return wanted;
+}
+
+// Of posts that were shared in a chat.
+
+void PostImages::listSharedChannelPostImages(const SendArgs& args, const JsonArray& elements) {
+  std::vector<SharedChannelPostImage> images;
+  bool isDownloading = false;
+  forEachObject(elements, [&](const JsonReader& element) {
+    const auto id = element.get("imageId").asObject();
+    const auto url = id.get("url").asString();
+    const auto contextId = kmx::data::idMember(id, "textMessageContextId");
+    if (!kmx::data::TextMessageContext::exists(core_.db, contextId)) {
+      YUL_LOG(3) << messengerName
+                 << ": Can't request image for non-existing textMessageContextId=" << contextId;
+      return;
+    }
+    try {
+      images.emplace_back(core_.db, url, contextId);
+      return;
+    } catch (const not_found&) {
+      YUL_LOG(6) << messengerName << ": Cached shared channel post image not found for "
+                 << describe(url, contextId);
+    }
+    if (owner_.images->download(url, [=, this](const Response& response) {
+          prv_onSharedChannelPostImageResponse(url, contextId, args, response);
+        })) {
+      isDownloading = true;
+    } else {
+      YUL_LOG(2) << messengerName << ": Can't request image for "
+                 << describe(inQuotes(url), contextId);
+      images.emplace_back(url, contextId);
+    }
+  });
+  if (!isDownloading || !images.empty()) {
+    sendList(core_.ui, listElements, list::sharedChannelPostImage, images, args);
+  }
+}
+
+void PostImages::prv_onSharedChannelPostImageResponse(const std::string& url,
+                                                      std::int64_t contextId, const SendArgs& args,
+                                                      const Response& response) {
+  const auto name = describe(url, contextId);
+  YUL_LOG(5) << messengerName << ": Received response to post image request for " << name;
+  SharedChannelPostImage image(url, contextId);
+  if (response.status == 200) {
+    kmx::data::succeeds(
+        messengerName, ": Can't save shared channel post image for " + name + ": ",
+        [&] { image = SharedChannelPostImage::create(core_.db, url, contextId, response.entity); });
+  } else {
+    YUL_LOG(2) << messengerName << ": Error fetching shared channel post image for " << name << ": "
+               << response;
+  }
+  sendOne(core_.ui, listElements, list::sharedChannelPostImage, image, args);
 }
 
 }  // namespace kmx::channels

@@ -16,12 +16,6 @@ namespace {
 using data::Channel;
 using data::ChannelData;
 
-std::vector<Emittable> keysOf(const char* name, const auto& uris) {
-  std::vector<Emittable> keys;
-  for (const auto& uri : uris) keys.emplace_back(name, uri);
-  return keys;
-}
-
 // What is still shown of a channel whose data is gone.
 ChannelData remoteCopyOf(ChannelData data) {
   data.id.reset();
@@ -77,8 +71,8 @@ bool ChannelRemoval::removeLocalChannel(const Channel& channel, const SendArgs& 
     return false;
   }
   auto& ui = core_.ui;
-  sendList(ui, listRemove, kmxds::list::conversation, keysOf("conversationUri", removed.chats));
-  sendList(ui, listRemove, kmxds::list::user, keysOf("uri", removed.chatUsers));
+  sendKeys(ui, listRemove, kmxds::list::conversation, "conversationUri", removed.chats);
+  sendKeys(ui, listRemove, kmxds::list::user, "uri", removed.chatUsers);
   if (removed.user)
     sendOne(ui, listRemove, kmxds::list::user, Emittable("uri", *removed.user), args);
   sendList(ui, listRemove, list::channelNotification, removed.notifications);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "channels/messenger/channel_messenger.h"
 
 namespace kmx::channels {
@@ -13,6 +15,12 @@ class Preferences : public yul::Concern<ChannelMessenger> {
   void channelHideUpdate(const core::UiRequest& request);            // channelUri, hideUpdate
   void channelNotificationsEnabled(const core::UiRequest& request);  // channelUri, enabled
   void channelMarkAsAcknowledged(const core::UiRequest& request);    // channelUri
+
+ private:
+  void prv_onFavouriteResponse(const std::string& client, const std::string& channelId,
+                               const yul::http::Response& response);
+  void prv_respondFavouriteError(const std::string& client, const std::string& channelId,
+                                 const char* error, std::optional<bool> isFavourite = {});
 };
 
 }  // namespace kmx::channels

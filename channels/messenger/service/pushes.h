@@ -10,6 +10,11 @@ class Pushes : public yul::Concern<ChannelMessenger> {
   using Concern::Concern;
 
   void onPushMessage(const yul::json::parser::Object& document);
+
+ private:
+  void prv_onFeed(const yul::json::parser::Object& post);
+  void prv_onChannel(const yul::json::parser::Object& channel);
+  void prv_onRecommendation(const yul::json::parser::Object& recommendation);
 };
 
 }  // namespace kmx::channels

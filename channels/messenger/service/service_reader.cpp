@@ -98,8 +98,8 @@ void readChannelMembers(const JsonReader& object, ChannelData::Fields& fields) {
   if (const auto minAge = object.getOptionalUint32("minAge")) fields.minAge = minAge;
 }
 
-std::string usableId(const JsonReader& object) {
-  auto id = object.get("id").asString();
+std::string usableId(const JsonReader& object, const char* key = "id") {
+  auto id = object.get(key).asString();
   if (!data::isValidExternalId(id)) throw unusable_id(id);
   return id;
 }
@@ -107,15 +107,7 @@ std::string usableId(const JsonReader& object) {
 // What new and changed posts have in common: those members that are there.
 void readPostMembers(const JsonReader& object, const PostText& defaults,
                      ChannelPost::Fields& post) {
-  const auto text = [&](const char* key, const std::optional<std::string>& otherwise) {
-    const auto given = object.getOptionalString(key);
-    return given ? given : otherwise;
-  };
-  if (const auto title = text("title", defaults.title)) post.title = title;
-  post.content = text("content", defaults.content);
-  if (const auto images = json::readPostImages(text("image", defaults.image))) {
-    post.imageJson = images;
-  }
+  ServiceReader::readPostText(object, defaults, post);
   post.commentCount = countOf(object, "commentCount");
   post.readCount = countOf(object, "readCount");
   post.likeCount = countOf(object, "likeCount");
@@ -198,6 +190,19 @@ data::ChannelOwnerProfile ServiceReader::readOwnerProfile(const Object& object) 
 
 // Posts.
 
+void ServiceReader::readPostText(const Object& object, const PostText& defaults,
+                                 ChannelPost::Fields& post) {
+  const auto text = [&](const char* key, const std::optional<std::string>& otherwise) {
+    const auto given = object.getOptionalString(key);
+    return given ? given : otherwise;
+  };
+  if (const auto title = text("title", defaults.title)) post.title = title;
+  post.content = text("content", defaults.content);
+  if (const auto images = json::readPostImages(text("image", defaults.image))) {
+    post.imageJson = images;
+  }
+}
+
 ChannelPost::Fields ServiceReader::readPost(const std::string& channelId, const Object& object,
                                             const PostText& defaults) {
   ChannelPost::Fields post(channelId, usableId(object), timeOf(object, "timePosted"));
@@ -228,10 +233,12 @@ ChannelPost::Fields ServiceReader::readPostUpdate(const Object& object) {
 // Comments.
 
 data::ChannelComment::Fields ServiceReader::readComment(const Object& object) const {
+  const auto parentTimePosted = object.getOptionalUint64("parentTimePosted");
+  auto parentId = object.getOptionalString("parentId");
+  if (parentId && parentTimePosted) parentId = usableId(object, "parentId");
   data::ChannelComment::Fields comment(ChannelExternalUri(object.get("channelId").asString()),
                                        usableId(object), object.get("timePosted").asUint64(),
-                                       object.getOptionalString("parentId"),
-                                       object.getOptionalUint64("parentTimePosted"));
+                                       parentId, parentTimePosted);
   comment.postExternalId = object.get("feedId").asString();
   comment.content = object.get("content").asString();
   comment.timeUpdated = object.getOptionalUint64("timeUpdated").value_or(comment.timePosted);

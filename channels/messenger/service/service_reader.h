@@ -42,6 +42,8 @@ class ServiceReader : public yul::Concern<ChannelMessenger> {
   static data::ChannelPost::Fields readPost(const std::string& channelId, const Object& object,
                                             const PostText& defaults = {});
   static data::ChannelPost::Fields readPostUpdate(const Object& object);  // what it has
+  static void readPostText(const Object& object, const PostText& defaults,
+                           data::ChannelPost::Fields& post);
 
   data::ChannelComment::Fields readComment(const Object& object) const;
   // A user that is known here, else by the number.

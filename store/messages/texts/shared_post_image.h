@@ -11,6 +11,9 @@ struct SharedChannelPostImage {
   static SharedChannelPostImage create(MasterDb& db, const std::string& url,
                                        std::int64_t textMessageContextId, const std::string& image);
   SharedChannelPostImage(MasterDb& db, std::string url, std::int64_t textMessageContextId);
+  // One that isn't available here.
+  SharedChannelPostImage(std::string url, std::int64_t textMessageContextId)
+      : url(std::move(url)), textMessageContextId(textMessageContextId) {}
   SharedChannelPostImage(const ListRequest& request, const JsonReader& element);  // "imageId"
 
   static bool removeAll(MasterDb& db, std::int64_t textMessageContextId);

@@ -1,0 +1,203 @@
+#include <algorithm>
+
+#include "channels/client/channels_client.h"
+#include "channels/messenger/account/channel_globals.h"
+#include "channels/messenger/membership/channel_removal.h"
+#include "channels/messenger/posts/posts.h"
+#include "channels/steps.h"
+#include "channels/store/channel.h"
+#include "channels/store/post_image.h"
+
+namespace kmx::channels {
+
+using data::Channel;
+
+void Posts::sendRecentPosts(const data::ListRequest& request) {
+  std::vector<Post> posts;
+  if (Post::loadRecent(request, posts, owner_.options.maxRecentChannelPosts)) {
+    return sendList(core_.ui, listAll, list::recentChannelPosts, posts,
+                    {.destination = request.source, .id = request.id});
+  }
+  YUL_LOG(2) << messengerName << ": Failed to load RecentChannelPosts; cannot respond to "
+             << "requestListAll for RecentChannelPosts";
+}
+
+void Posts::requestChannelPosts(const UiRequest& request) try {
+  const auto range = owner_.lists->parseSparseRequest(request);
+  if (!range) return;
+  const auto channelId = ChannelExternalUri::parse(*range->args.id).value();
+
+  std::vector<Post> posts;
+  SendArgs cached{.destination = request.source, .id = range->args.id};
+  if (Post::loadRange(core_.db, channelId, range->from, range->isAscending, range->limit, posts,
+                      &cached) &&
+      !posts.empty()) {
+    YUL_LOG(6) << messengerName << ": Returning " << posts.size()
+               << " cached posts for channelId=" << inQuotes(channelId);
+    sendList(core_.ui, sparseElements, list::channelPost, posts, cached);
+  }
+  if (!core_.client.get(core_.client.channelPath(channelId) + "/feeds" + range->query,
+                        [=, this](const Response& response) {
+                          prv_onChannelPostsResponse(channelId, *range, response);
+                        })) {
+    YUL_LOG(2) << messengerName << ": Can't request posts for channel=" << inQuotes(channelId);
+    core_.ui.sendTemporaryError(list::channelPost, "GeneralFailure", range->args);
+  }
+} catch (const protocol::invalid_uri& e) {
+  YUL_LOG(3) << messengerName
+             << ": Cannot retrieve channel posts for invalid channel URI: " << e.what();
+}
+
+// A page from the service, and what it has changed in the store.
+struct Posts::Page {
+  SendArgs args;
+  bool isOlder = true;  // than the newest stored post: it stores nothing new
+  std::vector<Post> posts = {};
+  bool hasNewPost = false;
+  Post::Removed vanished = {}, trimmed = {};
+  std::vector<data::PostImage> images = {};  // that went with them
+};
+
+void Posts::prv_onChannelPostsResponse(const std::string& channelId,
+                                       const ChannelLists::Range& range, const Response& response) {
+  const auto fail = [&](const char* error) {
+    core_.ui.sendTemporaryError(list::channelPost, error, unbounded(range.args));
+  };
+  if (response.status != 200) {
+    YUL_LOG(2) << messengerName
+               << ": Error fetching non-cached posts for channelId=" << inQuotes(channelId) << ": "
+               << response;
+    return fail(owner_.removal->failureCode(channelId, response));
+  }
+  Page page{range.args};
+  try {
+    page = prv_storePage(channelId, range, response.entity);
+  } catch (const json_error& e) {
+    YUL_LOG(4) << messengerName
+               << ": Can't parse posts response for channelId=" << inQuotes(channelId) << ": "
+               << e.what();
+    return fail("GeneralFailure");
+  } catch (const db_error& e) {
+    YUL_LOG(2) << messengerName
+               << ": Can't store posts response for channelId=" << inQuotes(channelId) << ": "
+               << e.what();
+    return fail("GeneralFailure");
+  }
+
+  if (!page.images.empty()) sendList(core_.ui, listElements, list::postImage, page.images);
+  sendList(core_.ui, sparseElements, list::channelPost, page.posts,
+           page.posts.empty() && !range.isAscending ? unbounded(page.args) : page.args);
+  if (!page.isOlder) publishRecent(channelId, page.posts, {});
+  sendList(core_.ui, listRemove, list::post, page.vanished);
+  page.vanished.insert(page.vanished.end(), page.trimmed.begin(), page.trimmed.end());
+  publishRecent(channelId, {}, page.vanished);
+  if (!page.posts.empty()) owner_.globals->setHasNewChannelUpdate();
+  if (page.hasNewPost) setHasNewPost(channelId, true);
+}
+
+Posts::Page Posts::prv_storePage(const std::string& channelId, const ChannelLists::Range& range,
+                                 const std::string& entity) {
+  auto& db = core_.db;
+  const auto limit = owner_.options.maxCachedPosts;
+  Page page{range.args};
+  Transaction transaction(db.database());
+  std::optional<std::string> newestBefore;
+  std::vector<std::pair<std::string, std::string>> cachedBefore;
+  if (Channel::exists(db, channelId)) {
+    newestBefore = Post::latestSequence(db, channelId);
+    page.isOlder = !range.isAscending && range.from && newestBefore >= range.args.maxId;
+    // Only the whole newest page says which posts there are.
+    if (!range.isAscending && !range.from && range.limit >= limit) {
+      Post::loadSequences(db, channelId, cachedBefore);
+    }
+  }
+  page.posts = prv_readPosts(
+      channelId, entity, {.isOlderPage = page.isOlder, .newestBefore = newestBefore}, page.args);
+  for (const auto& [externalId, sequence] : cachedBefore) {
+    if (std::ranges::count(page.posts, externalId, &Post::externalId)) continue;
+    if (!Post::remove(db, externalId)) throw db_error("Can't remove post " + externalId);
+    page.vanished.emplace_back("id", sequence);
+  }
+  if (!page.isOlder) {
+    Post::enforceCacheLimit(db, channelId, limit, page.trimmed);
+    page.hasNewPost = !page.posts.empty() && Post::latestSequence(db, channelId) > newestBefore;
+    data::PostImage::removeUnreferenced(db, channelId, page.images);
+  }
+  transaction.commit();
+  return page;
+}
+
+// Widens the arguments' bounds to the posts.
+std::vector<Posts::Post> Posts::prv_readPosts(const std::string& channelId,
+                                              const std::string& entity, Reading reading,
+                                              SendArgs& args) {
+  reading.isUpdate = !reading.isOlderPage && prv_isChannelUpdate(channelId);
+  std::vector<Post> posts;
+  for (const auto& element : JsonArray(entity)) {
+    const auto object = element.asObject();
+    if (const auto other = object.get("channelId").asString(); !isSameId(other, channelId)) {
+      YUL_LOG(3) << messengerName << ": Ignoring post for wrong channelId=" << inQuotes(other)
+                 << " vs " << inQuotes(channelId);
+      continue;
+    }
+    if (object.getOptionalBool("deleted") == true) {
+      YUL_LOG(3) << messengerName << ": Ignoring post for channelId=" << channelId
+                 << ", the post is marked as deleted";
+      continue;
+    }
+    const auto& sequence = posts.emplace_back(readPost(channelId, object, reading)).sequence;
+    if (args.minId.value_or("").empty() || args.minId > sequence) args.minId = sequence;
+    if (args.maxId < sequence) args.maxId = sequence;
+  }
+  return posts;
+}
+
+void Posts::refreshPosts(const std::string& channelId) {
+  YUL_LOG(5) << messengerName << ": Refreshing posts for channelId=" << inQuotes(channelId);
+  const auto url = core_.client.channelPath(channelId) +
+                   "/feeds?reverse=true&limit=" + std::to_string(owner_.options.maxCachedPosts) +
+                   "&includeStats=true";
+  if (!core_.client.get(url, [=, this](const Response& response) {
+        prv_onRefreshPostsResponse(channelId, response);
+      })) {
+    YUL_LOG(2) << messengerName << ": Can't request posts for channelId=" << inQuotes(channelId);
+  }
+}
+
+void Posts::prv_onRefreshPostsResponse(const std::string& channelId, const Response& response) try {
+  if (!owner_.removal->check(channelId, response)) {
+    YUL_LOG(2) << messengerName << ": Error fetching posts for channelId=" << inQuotes(channelId)
+               << ": " << response;
+    return;
+  }
+  YUL_LOG(5) << messengerName << ": Received successful response when fetching posts for channelId="
+             << inQuotes(channelId);
+  Transaction transaction(core_.db.database());
+  if (!Channel::exists(core_.db, channelId)) {
+    YUL_LOG(4) << messengerName
+               << ": Received refresh posts response for channelId=" << inQuotes(channelId)
+               << ": ignore since the channel no longer exists";
+    return;
+  }
+  Post::setIsNewForChannel(core_.db, channelId, true);
+  SendArgs args{.id = uriOf(channelId)};
+  const auto posts = prv_readPosts(channelId, response.entity, {}, args);
+  Post::Removed trimmed;
+  Post::enforceCacheLimit(core_.db, channelId, owner_.options.maxCachedPosts, trimmed);
+  transaction.commit();
+
+  if (posts.empty()) return;
+  sendList(core_.ui, sparseElements, list::channelPost, posts, args);
+  publishRecent(channelId, posts, trimmed);
+  owner_.globals->setHasNewChannelUpdate();
+} catch (const json_error& e) {
+  YUL_LOG(4) << messengerName
+             << ": Can't parse posts response for channelId=" << inQuotes(channelId) << ": "
+             << e.what();
+} catch (const db_error& e) {
+  YUL_LOG(4) << messengerName
+             << ": Can't start transaction for posts response for channelId=" << inQuotes(channelId)
+             << ": " << e.what();
+}
+
+}  // namespace kmx::channels
