@@ -30,6 +30,7 @@ struct TransferFilter {
   std::optional<data::Pin> pin = {};
   std::optional<RecordIdentifier> transfer = {};
 };
+std::ostream& operator<<(std::ostream& out, const TransferFilter& filter);
 
 // The records of transfers in both directions, what the user sees of them, and how they end early.
 class TransferRecords : public yul::Concern<FileTransferManager> {

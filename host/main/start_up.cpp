@@ -9,7 +9,6 @@
 #include "ports/device/service.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
-#include "runtime/unbuilt.h"
 #include "store/messages/conversations/conversation_search.h"
 #include "store/people/user.h"
 
@@ -40,7 +39,7 @@ void Main::prv_startUp(Service& service) {
   store_.db.setChannelFields([this](auto channelId, auto conversationId, auto& element) {
     return channels_.chats->isChatEnabled(channelId, conversationId, element);
   });
-  yul::whenBuilt([this] { conversations_.resending->resendPendingMessages(); });
+  conversations_.resending->resendPendingMessages();
   invitations_.resendPendingInvitations();
 
   const auto& profile = store_.profile;
@@ -57,7 +56,7 @@ void Main::prv_startUp(Service& service) {
   data::User::removeAllUnreferenced(store_.db);
   prv_publishProfile();
   channels_.availability->onPolicyChanged();
-  yul::whenBuilt([this] { conversations_.privateChats->resume(); });
+  conversations_.privateChats->resume();
   YUL_LOG(5) << *this << ": Constructed";
 }
 

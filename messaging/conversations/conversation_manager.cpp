@@ -39,4 +39,8 @@ ConversationManager::ConversationManager(Neighbours neighbours, Options options)
 
 ConversationManager::~ConversationManager() = default;
 
+std::ostream& operator<<(std::ostream& out, const ConversationManager&) {
+  return out << "kmx::core::ConversationManager";
+}
+
 }  // namespace kmx::core

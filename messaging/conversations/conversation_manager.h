@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <iosfwd>
 #include <memory>
 
 #include "runtime/concern.h"
@@ -126,5 +127,7 @@ class ConversationManager {
   const std::unique_ptr<EphemeralMessages> ephemeral;
   const std::unique_ptr<SharedAds> sharedAds;
 };
+
+std::ostream& operator<<(std::ostream& out, const ConversationManager&);
 
 }  // namespace kmx::core

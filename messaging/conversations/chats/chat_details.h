@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 
@@ -19,13 +20,15 @@ namespace kmx::core {
 // Small things about chats: muting, new PINs of participants, calls, and what peers say of a chat.
 class ChatDetails : public yul::Concern<ConversationManager> {
  public:
-  using Concern::Concern;
+  ChatDetails(ConversationManager& owner, const ConversationManager::Neighbours& core);
 
   // Requests of the user interface.
   void muteConversation(const data::JsonReader& body);  // conversationUri, [expiryTime]
   // conversationUri, contextType, cookie
   void requestNewestTextMessages(const data::JsonReader& body, const std::string& source);
 
+  // Nobody tells when a stranger moves to another device: in an old chat with one, this asks.
+  void checkPin(const data::User& stranger, const data::Conversation& conversation);
   // What the profile service knows of PINs that were looked up; null when it gave no answer.
   void updatePins(const yul::json::parser::Array* pins);
 
@@ -43,6 +46,12 @@ class ChatDetails : public yul::Concern<ConversationManager> {
   void receiveConversationStatus(const EnvelopeIn& envelope,
                                  const yul::yul_im::ConversationStatus& message,
                                  const data::Pin& from);
+
+ private:
+  void prv_keepPinCheckInterval(std::chrono::seconds interval);
+  void prv_countCall();
+
+  std::chrono::seconds pinCheckInterval_{86400};
 };
 
 }  // namespace kmx::core

@@ -1,71 +1,196 @@
+// What the user does with conferences.
+
 #include "messaging/conversations/chats/conferences.h"
 
-#include "runtime/unbuilt.h"
+#include "messaging/conversations/common.h"
+#include "messaging/conversations/texts/sending.h"
+#include "messaging/protection/key_exchanges.h"
+#include "protocol/chats/conference_messages.h"
+#include "security/crypto_error.h"
+#include "security/key_store/key_store_manager.h"
+#include "store/messages/texts/small_records.h"
+#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 
-void Conferences::startConference(const data::JsonReader&) {
-  yul::unbuilt("kmx::core::Conferences::startConference");
+using namespace chat;
+
+void Conferences::startConference(const data::JsonReader& body) {
+  const auto uri = conversationUriFromJson(body);
+  const auto invitees = body.get("invitees").asArray();
+  const auto subject = body.getOptionalString("subject").value_or("");
+  const bool protect = body.getOptionalBool("protect").value_or(false);
+  const bool teamChat = body.getOptionalBool("teamChat").value_or(false);
+  try {
+    Transaction transaction(core_.db);
+    auto conference = Conversation::createOwnConference(core_.db, uri);
+    conference.setSubject(subject, true);
+    if (protect) conference.setProtected(true);
+    if (teamChat) conference.setTeamChat();
+    transaction.commit();
+    addParticipants(prv_parseInvitees(invitees), conference);
+  } catch (const db_error& e) {
+    YUL_LOG(2) << owner_
+               << ": Error handling JSON startConference object with conversationUri=" << uri
+               << ": " << e.what();
+  }
 }
 
-void Conferences::inviteToConference(const data::JsonReader&) {
-  yul::unbuilt("kmx::core::Conferences::inviteToConference");
+void Conferences::inviteToConference(const data::JsonReader& body) {
+  const auto uri = conversationUriFromJson(body);
+  const auto invitees = body.get("invitees").asArray();
+  try {
+    auto conversation = Conversation::loadByUri(core_.db, uri);
+    requireOpenToMembers(conversation);
+    prv_turnIntoConference(conversation);
+    addParticipants(prv_parseInvitees(invitees), conversation);
+  } catch (const db_error& e) {
+    YUL_LOG(2) << owner_
+               << ": Error handling JSON inviteToConference object with conversationUri=" << uri
+               << ": " << e.what();
+  }
 }
 
-void Conferences::conferenceInvitationResponse(const data::JsonReader&) {
-  yul::unbuilt("kmx::core::Conferences::conferenceInvitationResponse");
+// The key of a protected chat is the secret of two: a conference needs one of its own.
+void Conferences::prv_turnIntoConference(Conversation& chat) {
+  if (chat.has(Conversation::Conference)) return;
+  Transaction transaction(core_.db);
+  if (chat.has(Conversation::Protected)) try {
+      core_.db.keyStore().generateSymmetricKey(chat.keyName());
+    } catch (const yul::crypto::crypto_error& e) {
+      throw db_error("Could not generate symmetric key for protected " + printed(chat) + ": " +
+                     e.what());
+    }
+  chat.makeConference();
+  transaction.commit();
 }
 
-std::unique_ptr<data::User> Conferences::userFromInvitee(const yul::json::parser::Node&) {
-  yul::unbuilt("kmx::core::Conferences::userFromInvitee");
+std::unique_ptr<data::User> Conferences::userFromInvitee(const yul::json::parser::Node& invitee) {
+  const auto load = [this](const yul::json::parser::Node& uri) {
+    return std::make_unique<data::User>(core_.db, uri.as<data::UserUri>().value());
+  };
+  if (!invitee.isObject()) return load(invitee);
+  const auto object = invitee.asObject();
+  if (const auto uri = object.find("userUri")) return load(*uri);
+  const auto pin = object.getOptional<data::Pin>("pin");
+  if (!pin) throw JsonError("userUri or pin must be provided");
+  GetUserOptions options;
+  options.displayName = object.getOptionalString("displayName");
+  options.sameOrganisation = object.getOptionalBool("applyProtected").value_or(false);
+  return core_.users.getUser(*pin, object.getOptionalInt64("regId"), options);
 }
 
-void Conferences::addParticipants(std::vector<std::unique_ptr<data::User>>, data::Conversation&) {
-  yul::unbuilt("kmx::core::Conferences::addParticipants");
+std::vector<std::unique_ptr<data::User>> Conferences::prv_parseInvitees(
+    const yul::json::parser::Array& invitees) {
+  std::vector<std::unique_ptr<data::User>> users;
+  for (const auto& invitee : invitees) {
+    const auto ignore = [&](const std::exception& e) {
+      YUL_LOG(3) << owner_ << ": Ignoring invitee URI=" << invitee
+                 << " for conference: " << e.what();
+    };
+    try {
+      users.push_back(userFromInvitee(invitee));
+    } catch (const JsonError& e) {
+      ignore(e);
+    } catch (const db_error& e) {
+      ignore(e);
+    }
+  }
+  return users;
 }
 
-void Conferences::participantLeft(const data::User&, data::Conversation&, std::uint32_t,
-                                  std::int64_t) {
-  yul::unbuilt("kmx::core::Conferences::participantLeft");
+void Conferences::addParticipants(std::vector<std::unique_ptr<data::User>> invitees,
+                                  Conversation& conversation) {
+  std::optional<Participant> owner;
+  if (conversation.has(Conversation::Restricted)) {
+    owner = Participant::loadById(core_.db, conversation.ownerId.value_or(0));
+  }
+  Notes notes;
+  for (const auto& user : invitees) {
+    auto &added = *conversation.added, &changed = *conversation.changed;
+    const auto addedBefore = added.size(), changedBefore = changed.size();
+    try {
+      prv_addParticipant(*user, conversation, owner ? &*owner : nullptr, notes);
+    } catch (const db_error& e) {
+      YUL_LOG(3) << owner_ << ": Unable to add participant to " << conversation << " for " << *user
+                 << ": " << e.what() << "; ignoring";
+      added.erase(added.begin() + addedBefore, added.end());  // rolled back
+      changed.erase(changed.begin() + changedBefore, changed.end());
+    }
+  }
+  if (!owner) prv_announceNewcomers(conversation, notes);
+  publishChange(conversation, notes);
 }
 
-void Conferences::sendConfLeave(const std::string&, const data::Pin&, const ParticipantMap&,
-                                std::uint32_t) {
-  yul::unbuilt("kmx::core::Conferences::sendConfLeave");
+// With an owner, the user waits for his consent; without keys for a protected conference, for a key
+// exchange, after which he comes here again. Throws db_error when he can't be added.
+void Conferences::prv_addParticipant(const data::User& user, Conversation& conversation,
+                                     const Participant* owner, Notes& notes) {
+  const auto entry = findParticipant(core_.db, conversation, user);
+  if (entry && entry->state == Participant::State::Active) return;
+  if (conversation.has(Conversation::Protected) && !user.protectionEnabled) {
+    if (!core_.protection.keyExchanges->initiateAutoPassphrase(user)) {
+      throw db_error("could not start an auto passphrase key exchange with local user flags=" +
+                     std::to_string(core_.profile->clientCapabilities));
+    }
+    conversation.addParticipant(user, Participant::State::KeyExchange);
+    return;
+  }
+
+  Transaction transaction(core_.db);
+  const auto newcomer = conversation.addParticipant(user);
+  if (!newcomer) return;
+  if (owner && user.pin) {
+    const yul::yul_im::ConfAllowInvite request(conversation.externalId, user.pin->text(),
+                                               user.displayName, core_.profile->displayName,
+                                               nullptr);
+    if (!owner_.sending->sendUntracked(request, {owner->user.address()}, conversation)) {
+      throw db_error("the owner could not be asked");
+    }
+  }
+  data::TextMessage note(core_.db, conversation, newcomer.get(),
+                         owner ? MessageType::ConfOutgoingInviteReq : MessageType::ConfUserJoined,
+                         {.externalId = static_cast<std::int32_t>(core_.ids.next()),
+                          .ttl = owner_.sending->lifetimeIn(conversation),
+                          .state = MessageState::Sent,
+                          .forceOutbound = true});
+  transaction.commit();
+  notes.push_back(std::move(note));
 }
 
-void Conferences::publishChange(data::Conversation&, std::vector<data::TextMessage>&) {
-  yul::unbuilt("kmx::core::Conferences::publishChange");
+// The member who has asked invites the newcomer, not the owner.
+void Conferences::conferenceInvitationResponse(const data::JsonReader& body) try {
+  const auto id = data::idMember(body, "requestId");
+  const auto response = body.get("response").asString();
+  const bool allow = response == "Accept";
+  if (!allow && response != "Deny") {
+    YUL_LOG(2) << owner_ << ": Received invalid 'response' value \"" << response
+               << "; expected 'Accept' or 'Deny'; ignoring conferenceInvitationResponse for id="
+               << id;
+    return;
+  }
+  const auto request = data::ConfInviteRequest::answer(core_.db, id, allow);
+  if (const auto pin = data::User(core_.db, request.invited.value()).pin) {
+    const auto invitor = Participant::loadById(core_.db, request.invitorId);
+    auto conference = Conversation::loadById(core_.db, invitor.conversationId);
+    owner_.sending->sendUntracked(
+        yul::yul_im::ConfAllowInviteResponse(conference.externalId, pin->text(), allow, nullptr),
+        {invitor.user.address()}, conference);
+  } else {
+    YUL_LOG(2) << owner_
+               << ": Unable to send conferenceInvitationResponse; invited user has no pins";
+  }
+  sendList(core_.ui, ListMessage::listChange, kmxds::list::conferenceInvitation,
+           std::span(&request, 1));
+} catch (const db_error& e) {
+  YUL_LOG(2) << owner_ << ": Failed to handle conferenceInvitationResponse: " << e.what();
 }
 
-void Conferences::receiveConfInvite(const EnvelopeIn&, const yul::yul_im::ConfInvite&,
-                                    const data::Pin&) {
-  yul::unbuilt("kmx::core::Conferences::receiveConfInvite");
-}
-
-void Conferences::receiveConfJoin(const EnvelopeIn&, const yul::yul_im::ConfJoin&,
-                                  const data::Pin&) {
-  yul::unbuilt("kmx::core::Conferences::receiveConfJoin");
-}
-
-void Conferences::receiveConfLeave(const EnvelopeIn&, const yul::yul_im::ConfLeave&,
-                                   const data::Pin&) {
-  yul::unbuilt("kmx::core::Conferences::receiveConfLeave");
-}
-
-void Conferences::receiveConfAck(const EnvelopeIn&, const yul::yul_im::ConfAck&, const data::Pin&) {
-  yul::unbuilt("kmx::core::Conferences::receiveConfAck");
-}
-
-void Conferences::receiveConfAllowInvite(const EnvelopeIn&, const yul::yul_im::ConfAllowInvite&,
-                                         const data::Pin&) {
-  yul::unbuilt("kmx::core::Conferences::receiveConfAllowInvite");
-}
-
-void Conferences::receiveConfAllowInviteResponse(const EnvelopeIn&,
-                                                 const yul::yul_im::ConfAllowInviteResponse&,
-                                                 const data::Pin&) {
-  yul::unbuilt("kmx::core::Conferences::receiveConfAllowInviteResponse");
+void Conferences::publishChange(Conversation& conversation, Notes& notes) {
+  if (notes.empty()) owner_.publisher->publishChanges(conversation);
+  for (auto& note : notes) {
+    owner_.publisher->publishMessage(conversation, note, &note == &notes.back());
+  }
 }
 
 }  // namespace kmx::core

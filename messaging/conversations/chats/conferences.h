@@ -11,8 +11,9 @@
 #include "store/record.h"
 
 namespace yul::json::parser {
+class Array;
 class Node;
-}
+}  // namespace yul::json::parser
 namespace yul::yul_im {
 struct ConfAck;
 struct ConfAllowInvite;
@@ -29,7 +30,8 @@ class User;
 
 namespace kmx::core {
 
-// Chats of several users. Whoever invites somebody tells all others.
+// Chats of several users. No server keeps their members: whoever invites somebody tells all others.
+// Where somebody else owns the conference, he asks the owner first.
 class Conferences : public yul::Concern<ConversationManager> {
  public:
   using Concern::Concern;
@@ -67,6 +69,30 @@ class Conferences : public yul::Concern<ConversationManager> {
   void receiveConfAllowInviteResponse(const EnvelopeIn& envelope,
                                       const yul::yul_im::ConfAllowInviteResponse& message,
                                       const data::Pin& from);
+
+ private:
+  using Notes = std::vector<data::TextMessage>;
+
+  // conferences.cpp
+  std::vector<std::unique_ptr<data::User>> prv_parseInvitees(
+      const yul::json::parser::Array& invitees);
+  void prv_addParticipant(const data::User& user, data::Conversation& conversation,
+                          const data::Participant* owner, Notes& notes);
+  void prv_turnIntoConference(data::Conversation& chat);
+
+  // conference_announcements.cpp; the newcomers are those whom this handling added or changed.
+  void prv_announceNewcomers(data::Conversation& conversation, const Notes& notes);
+  std::optional<std::string> prv_ownerPinOf(const data::Conversation& conversation);
+  void prv_sendProtectedToEach(const yul::yul_im::ConfInvite& invitation,
+                               data::Conversation& conversation,
+                               const std::vector<data::Participant>& participants,
+                               const Notes& notes);
+  void prv_sendConfJoin(data::Conversation& conversation, const data::User& joiner,
+                        const std::vector<yul::yul_im::RecipientAddress>& to);
+
+  // conference_news.cpp
+  void prv_takeAnswer(data::Conversation& conversation, const data::User& invitee, bool allow,
+                      std::int64_t time);
 };
 
 }  // namespace kmx::core

@@ -1,24 +1,103 @@
 #include "messaging/conversations/chats/participants.h"
 
-#include "runtime/unbuilt.h"
+#include "messaging/conversations/common.h"
+#include "protocol/protection/key_exchange.h"
+#include "security/crypto_error.h"
+#include "security/key_store/key_store_manager.h"
 
 namespace kmx::core {
 
-bool Participants::parse(const std::string&, ParticipantMap&, const yul::pin::Pin&) {
-  yul::unbuilt("kmx::core::Participants::parse");
+using namespace chat;
+
+namespace {
+
+bool isListed(const Participant& participant) {
+  return participant.state == Participant::State::Active && participant.user.pin;
 }
 
-bool Participants::parse(const ProtectedList&, ParticipantMap&, const yul::pin::Pin&) {
-  yul::unbuilt("kmx::core::Participants::parse");
+}  // namespace
+
+// "2a000001:Ann,2b000002:Bob,"
+bool Participants::parse(const std::string& list, ParticipantMap& participants,
+                         const data::Pin& sender) {
+  const auto refuse = [&](const std::string& reason) {
+    YUL_LOG(4) << owner_ << ": Invalid participant list [" << list << "]; " << reason;
+    return false;
+  };
+  if (list.empty()) return true;
+  if (list.back() != ',') return refuse("missing trailing comma in non-empty list.");
+
+  for (std::size_t begin = 0, end; begin < list.size() - 1; begin = end + 1) {
+    end = list.find(',', begin);
+    const auto element = list.substr(begin, end - begin);
+    const auto colon = element.find(':');
+    if (colon == element.npos) return refuse("missing colon in element [" + element + "].");
+    data::Pin pin;
+    try {
+      pin = yul::pin::fromSubstring(element, 0, colon);
+    } catch (const yul::pin::invalid_pin& e) {
+      return refuse(std::string("invalid PIN: ") + e.what());
+    }
+    if (pin == core_.profile.pin() || pin == sender) continue;
+    const auto name = element.substr(colon + 1);
+    if (name.find(':') != name.npos) {
+      return refuse("display name contains colon for participant entry [" + element + "].");
+    }
+    if (!participants.insert({pin.text(), {data::cleanDisplayName(name, pin)}}).second) {
+      YUL_LOG(4) << owner_ << ": Duplicate PIN " << pin << " found in participant list [" << list
+                 << "]; ignoring.";
+    }
+  }
+  return true;
 }
 
-void Participants::append(const std::vector<data::Participant>&, std::string&,
-                          std::vector<yul::yul_im::RecipientAddress>*) {
-  yul::unbuilt("kmx::core::Participants::append");
+bool Participants::parse(const ProtectedList& list, ParticipantMap& participants,
+                         const data::Pin& sender) {
+  for (const auto& entry : list) {
+    try {
+      const data::Pin pin(entry->pin);
+      if (pin == core_.profile.pin() || pin == sender) continue;
+      const ParticipantInfo info{data::cleanDisplayName(entry->displayName, pin), entry->signingKey,
+                                 entry->clientCapabilities};
+      if (!participants.insert({pin.text(), info}).second) {
+        YUL_LOG(4) << owner_ << ": Duplicate PIN " << pin
+                   << " found in protectedParticipant list; ignoring";
+      }
+    } catch (const yul::pin::invalid_pin& e) {
+      YUL_LOG(4) << owner_ << ": Invalid PIN " << entry->pin
+                 << " found in protectedParticipant list: " << e.what();
+      return false;
+    }
+  }
+  return true;
 }
 
-Participants::ProtectedList Participants::makeProtected(const std::vector<data::Participant>&) {
-  yul::unbuilt("kmx::core::Participants::makeProtected");
+void Participants::append(const std::vector<Participant>& participants, std::string& list,
+                          std::vector<RecipientAddress>* addresses) {
+  for (const auto& participant : participants) {
+    if (!isListed(participant)) continue;
+    const auto& user = participant.user;
+    list += user.pin->text() + ':' + user.displayName + ',';
+    if (addresses) addresses->push_back(user.address());
+  }
+}
+
+void Participants::append(const std::vector<Participant>& participants, ProtectedList& list) {
+  auto& keys = core_.db.keyStore();
+  for (const auto& participant : participants) {
+    if (!isListed(participant)) continue;
+    const auto& user = participant.user;
+    try {
+      std::string key;
+      keys.load(user.signingKeyName(), key);
+      list.push_back(std::make_unique<yul::yul_im::ProtectedParticipant>(
+          user.pin->text(), user.displayName, std::move(key), user.capabilities));
+    } catch (const yul::crypto::crypto_error& e) {
+      if (e.code() != keys.keyNotFoundCode()) throw;
+      YUL_LOG(5) << owner_ << ": Could not add " << user
+                 << " to protected participant list with no signing key; ignoring";
+    }
+  }
 }
 
 }  // namespace kmx::core

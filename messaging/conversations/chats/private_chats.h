@@ -1,29 +1,27 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <string>
 
 #include "messaging/conversations/conversation_manager.h"
 #include "ports/relay/envelope.h"
+#include "protocol/chats/chat_messages.h"
 #include "store/messages/conversations/conversation.h"
 
 namespace yul::io {
 class TimerTask;
 }
-namespace yul::yul_im {
-struct PrivateChatControl;
-}
 
 namespace kmx::core {
 
 // Starts chats with one user. Private ones are chats that both sides must agree to, and that vanish
-// when nobody writes: one at a time.
+// when nobody writes: one at a time. MessageRemoval ends them.
 class PrivateChats : public yul::Concern<ConversationManager> {
  public:
-  // As the records keep it. PrivateChatControl carries the other side's view, with values of its
-  // own.
-  using StopReason = data::Conversation::PrivateStopReason::type;
+  using Control = yul::yul_im::PrivateChatControl;
+  using WireReason = Control::StopReason;  // the records have reasons of their own
 
   using Concern::Concern;
   ~PrivateChats();
@@ -31,19 +29,37 @@ class PrivateChats : public yul::Concern<ConversationManager> {
   void resume();  // what the last run left, or removes it
 
   // Requests of the user interface.
-  void startChat(
-      const data::JsonReader& body);  // conversationUri, invitee, [requestPrivate], [subject]
+  // conversationUri, invitee, [requestPrivate], [subject]
+  void startChat(const data::JsonReader& body);
   void conversationAccept(const data::ConversationUri& uri);
 
-  void restartInactivityTimer(std::int64_t conversationId);  // something happened in a chat
-  void sendStopped(const yul::yul_im::RecipientAddress& to, const std::string& externalId,
-                   StopReason reason);
+  void restartInactivityTimer(std::int64_t conversationId);  // something happened in any chat
+  bool sendStopped(const yul::yul_im::RecipientAddress& to, const std::string& externalId,
+                   WireReason::type reason);
+  void publish(const data::Conversation::PrivateUpdate& update);
 
-  void receivePrivateChatControl(const EnvelopeIn& envelope,
-                                 const yul::yul_im::PrivateChatControl& message,
+  void receivePrivateChatControl(const EnvelopeIn& envelope, const Control& message,
                                  const data::ContactWithPin& from);
 
  private:
+  using Duration = std::chrono::milliseconds;
+
+  // private_chats.cpp
+  bool prv_send(const std::vector<yul::yul_im::RecipientAddress>& to, const Control& control);
+  bool prv_apply(data::Conversation& chat, data::Conversation::PrivateUpdate update);
+  void prv_startRequestTimer(data::Conversation& chat, Duration elapsed = {});
+  void prv_startInactivityTimer(data::Conversation& chat, Duration elapsed = {});
+  void prv_startTimer(const char* name, std::int64_t conversationId, Duration delay);
+  void prv_timeOut(std::int64_t conversationId);
+
+  // private_chat_controls.cpp; the chat is the one private chat.
+  void prv_onFirstRequest(const Control& control, data::User& from);
+  void prv_onRequestInChat(const Control& control, const data::User& from,
+                           data::Conversation& chat);
+  void prv_onAccepted(const Control& control, const data::User& from, data::Conversation& chat);
+  void prv_onStopped(const Control& control, data::Conversation& chat);
+  void prv_replyStopped(const Control& control, const data::User& to, WireReason::type reason);
+
   std::int64_t conversationId_ = 0;  // of the timer
   std::shared_ptr<yul::io::TimerTask> timer_;
 };

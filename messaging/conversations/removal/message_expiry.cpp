@@ -1,11 +1,94 @@
 #include "messaging/conversations/removal/message_expiry.h"
 
-#include "runtime/unbuilt.h"
+#include "messaging/conversations/common.h"
+#include "messaging/conversations/removal/message_removal.h"
+#include "runtime/guarded.h"
+#include "runtime/io/async_loop.h"
+#include "runtime/os/text.h"
 
 namespace kmx::core {
 
-MessageExpiry::~MessageExpiry() = default;
+using namespace chat;
+using namespace std::chrono_literals;
 
-void MessageExpiry::schedule() { yul::unbuilt("kmx::core::MessageExpiry::schedule", dueTime_); }
+namespace {
+constexpr std::uint32_t batchSize = 10;  // older messages at a time, between other events
+constexpr auto pauseAfterError = 10s;
+}  // namespace
+
+MessageExpiry::MessageExpiry(ConversationManager& owner,
+                             const ConversationManager::Neighbours& core)
+    : Concern(owner, core) {
+  schedule();
+}
+
+MessageExpiry::~MessageExpiry() {
+  if (timer_) timer_->cancel();
+}
+
+void MessageExpiry::schedule() { prv_schedule(0ms); }
+
+void MessageExpiry::expect(std::int64_t time) {
+  if (!timer_ || time < dueTime_) schedule();
+}
+
+void MessageExpiry::prv_schedule(std::chrono::milliseconds leastDelay) try {
+  if (timer_) std::exchange(timer_, nullptr)->cancel();
+  const auto next = data::TextMessage::nextExpiring(core_.db);
+  if (!next) {
+    YUL_LOG(7) << owner_ << ": No messages waiting to expire. Not scheduling timer";
+    return;
+  }
+  const auto now = data::nowInMilliseconds();
+  const std::chrono::milliseconds left(std::clamp<std::int64_t>(next->time, 0, INT32_MAX) * 1000 -
+                                       now);
+  const auto delay =
+      std::max(left > 0ms ? std::chrono::floor<std::chrono::seconds>(left) : 1ms, leastDelay);
+  dueTime_ = (now + delay.count()) / 1000;
+  timer_ = core_.loop.schedule([this, id = next->messageId] { prv_onTimer(id); }, "Message Expiry",
+                               delay);
+  YUL_LOG(7) << owner_ << ": Started timer to expire TextMessageId " << next->messageId << " in "
+             << yul::os::durationText(delay);
+} catch (const db_error& e) {
+  YUL_LOG(3) << owner_ << ": Couldn't schedule the next message to expire: " << e.what();
+}
+
+void MessageExpiry::prv_onTimer(std::int64_t messageId) {
+  bool hasFailed = true;
+  yul::guarded(owner_, [&] {
+    try {
+      prv_expire(messageId);
+      hasFailed = false;
+    } catch (const db_error& e) {
+      YUL_LOG(2) << owner_ << ": Failed to load expired message: " << e.what();
+    }
+  });
+  prv_schedule(hasFailed ? pauseAfterError : 0ms);
+}
+
+// While older messages remain it stays due, and comes again.
+void MessageExpiry::prv_expire(std::int64_t messageId) {
+  YUL_LOG(7) << owner_ << ": Expiring TextMessageId " << messageId;
+  auto message = ifFound([&] { return data::TextMessage::loadById(core_.db, messageId); });
+  if (!message) return;
+  auto conversation = Conversation::loadById(core_.db, message->conversationId, true);
+  message->removeOlderMessages(core_.db, conversation, batchSize);
+  const auto older = std::exchange(message->removedMessages, {});
+  auto& removal = *owner_.removal;
+  removal.releaseDroppedMessages(older);
+
+  if (older.size() < batchSize) {
+    if (MessageRemoval::hasContentsRule(*message) &&
+        !removal.deleteMessageContents(*message, conversation.isHidden())) {
+      throw db_error("Its contents remain");
+    }
+    message->markExpired(core_.db);
+  }
+  if (!conversation.isHidden()) {
+    owner_.publisher->publishMessage(conversation, *message, conversation.summaryChanged);
+  }
+  YUL_LOG(5) << owner_ << ": Removed " << older.size()
+             << " old messages while expiring TextMessageId " << messageId;
+}
 
 }  // namespace kmx::core

@@ -11,16 +11,22 @@ class TimerTask;
 
 namespace kmx::core {
 
-// Deletes messages whose time is up.
+// Turns messages whose time is up into placeholders, and removes what came before them in their
+// chat.
 class MessageExpiry : public yul::Concern<ConversationManager> {
  public:
-  using Concern::Concern;
+  MessageExpiry(ConversationManager& owner, const ConversationManager::Neighbours& core);
   ~MessageExpiry();
 
-  void schedule();  // waits for the next one
+  void schedule();                 // waits for the next one
+  void expect(std::int64_t time);  // of a new message, which may be the next
 
  private:
-  std::int32_t dueTime_ = 0;  // seconds since the epoch
+  void prv_schedule(std::chrono::milliseconds leastDelay);
+  void prv_onTimer(std::int64_t messageId);
+  void prv_expire(std::int64_t messageId);
+
+  std::int64_t dueTime_ = 0;  // seconds since the epoch
   std::shared_ptr<yul::io::TimerTask> timer_;
 };
 

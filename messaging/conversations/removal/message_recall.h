@@ -2,7 +2,7 @@
 
 #include "messaging/conversations/conversation_manager.h"
 #include "ports/relay/envelope.h"
-#include "store/record.h"
+#include "store/messages/texts/text_message.h"
 
 namespace yul::yul_im {
 struct MessageRecallRequest;
@@ -25,6 +25,16 @@ class MessageRecall : public yul::Concern<ConversationManager> {
   void receiveMessageRecallResponse(const EnvelopeIn& envelope,
                                     const yul::yul_im::MessageRecallResponse& message,
                                     const data::Pin& from);
+
+ private:
+  using Messages = std::vector<data::TextMessage>;
+
+  bool prv_mayRecall(const data::TextMessage& message, const data::Conversation& conversation,
+                     std::vector<data::Participant>& participants);
+  Messages prv_setState(const data::TextMessage& message,
+                        data::TextMessage::RecallState::type state);
+  void prv_publish(Messages& changed, std::int64_t namedId);
+  void prv_sendResult(const data::TextMessage& message);
 };
 
 }  // namespace kmx::core

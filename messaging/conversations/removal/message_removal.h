@@ -33,17 +33,38 @@ class MessageRemoval : public yul::Concern<ConversationManager> {
   // Whether a message's contents were cleared; quietly: without telling the user interface.
   bool deleteMessageContents(data::TextMessage& message, bool quiet);
   void markMessagesDeleted(std::vector<data::TextMessage>& messages);  // and clears them
+  // Removes what messages referred to whose rows are gone.
   void releaseDroppedMessages(const std::vector<data::TextMessage>& messages);
 
   void removeContactChats(const data::User& user);  // with somebody who is no contact any more
 
   struct RemoveOptions {
     bool hide = false;  // keep it for backups
+    // Of a private chat that isn't Stopped yet; else its state tells why it ends.
     std::optional<data::Conversation::PrivateStopReason::type> stopReason = {};
-    data::Conversation::PrivateUpdate* privateUpdate = nullptr;
-    bool stoppedByPeer = false;
+    bool stoppedByPeer = false;  // who needn't hear of it
   };
+  // Tells those who are in it. Errors are logged, and nothing has changed then.
   void removeConversation(data::Conversation& conversation, const RemoveOptions& options);
+
+  static bool hasContentsRule(const data::TextMessage& message);  // else it has none to delete
+
+ private:
+  struct Removed;  // what went with messages; removed.h
+
+  // message_removal.cpp
+  void prv_markDeleted(data::TextMessage& message);
+  void prv_publish(const Removed& removed);
+
+  // histories.cpp
+  void prv_removeAttachments(const data::Conversation& conversation, Removed& removed);
+  std::vector<data::Conversation> prv_clearAll(Removed& removed);
+  std::optional<data::Conversation> prv_clear(const yul::json::parser::Node& uri, Removed& removed);
+
+  // chat_removal.cpp
+  void prv_removeRows(data::Conversation& conversation,
+                      const std::vector<yul::yul_im::RecipientAddress>& others, Removed& removed);
+  void prv_shred(const data::Conversation& conversation);
 };
 
 }  // namespace kmx::core

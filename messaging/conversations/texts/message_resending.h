@@ -1,18 +1,12 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
 #include "messaging/conversations/conversation_manager.h"
 #include "ports/relay/rate_limiter.h"
-#include "store/record.h"
-
-namespace kmx::data {
-class Conversation;
-class TextMessage;
-class User;
-struct Participant;
-}  // namespace kmx::data
+#include "store/messages/texts/text_message.h"
 
 namespace kmx::core {
 
@@ -38,6 +32,17 @@ class MessageResending : public yul::Concern<ConversationManager> {
   // Pass it as SendOptions::onDequeue with every text: called when that has left the queue.
   void onMessageDequeued(std::int64_t messageId, const yul::hvx::MessageOut& packet,
                          yul::hvx::RateLimiter::DequeueReason::type reason);
+
+  // Changes states of a message's recipients and with them its own, in one transaction; publishes
+  // and answers that change, if there is one. Throws db_error.
+  std::optional<data::TextMessage::StateUpdate> changeStates(std::int64_t messageId,
+                                                             const std::function<void()>& change);
+
+ private:
+  void prv_takeBackUnconfirmed();
+  bool prv_mayResend(const data::TextMessage& message, std::optional<std::int32_t> state) const;
+  void prv_resend(data::TextMessage& message, data::Conversation& conversation,
+                  const std::vector<data::Participant>& participants);
 };
 
 }  // namespace kmx::core

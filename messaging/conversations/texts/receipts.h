@@ -6,15 +6,12 @@
 #include "messaging/conversations/conversation_manager.h"
 #include "ports/relay/envelope.h"
 #include "ports/relay/message.h"
-#include "store/record.h"
+#include "store/messages/texts/text_message.h"
 
 namespace yul::yul_im {
 struct ReadReceipt;
 struct ReadReceipt2;
 }  // namespace yul::yul_im
-namespace kmx::data {
-struct UserWithPin;
-}
 
 namespace kmx::core {
 
@@ -40,6 +37,22 @@ class Receipts : public yul::Concern<ConversationManager> {
                           const data::Pin& from);
   void receiveReadReceipt2(const EnvelopeIn& envelope, const yul::yul_im::ReadReceipt2& message,
                            const data::UserWithPin& from);
+
+ private:
+  // delivery_reports.cpp
+  void prv_applyToRecipients(const yul::hvx::DeliveryInfo& info, const data::TextMessage& message,
+                             data::TextMessage::State::type state);
+  void prv_markDestinationsStale(const yul::hvx::DeliveryInfo& info,
+                                 const data::TextMessage& message);
+  void prv_failKeyExchange(const yul::hvx::DeliveryInfo& info, const data::TextMessage& message);
+
+  // receipts.cpp
+  std::optional<data::TextMessage> prv_findRead(const yul::yul_im::ReadReceipt& receipt,
+                                                const data::User* reader);
+  void prv_emitMetrics(const std::vector<data::TextMessage>& read);
+  void prv_sendReceipt(const std::vector<data::TextMessage>& read);
+  void prv_sendConferenceReceipt(const std::vector<data::TextMessage>& read);
+  std::optional<data::User> prv_receiverOfReceipt(std::int64_t participantId);
 };
 
 }  // namespace kmx::core

@@ -1,17 +1,391 @@
 #include "messaging/conversations/texts/receiving.h"
 
-#include "runtime/unbuilt.h"
+#include "messaging/conversations/chats/conferences.h"
+#include "messaging/conversations/chats/private_chats.h"
+#include "messaging/conversations/common.h"
+#include "messaging/conversations/removal/message_removal.h"
+#include "messaging/conversations/texts/ephemeral_messages.h"
+#include "messaging/conversations/texts/wire_texts.h"
+#include "messaging/hvx_messenger/contacts/contact_keys.h"
+#include "messaging/protection/protected_messages.h"
+#include "ports/ui/transaction.h"
+#include "services/goods/virtual_goods_manager.h"
+#include "store/messages/stickers/sticker.h"
+#include "store/messages/stickers/sticker_pack.h"
+#include "store/messages/texts/text_message_context.h"
+#include "store/stats.h"
+#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 
-void Receiving::receiveTextMessage(const EnvelopeIn&, const yul::yul_im::TextMessage&,
-                                   const data::Pin&) {
-  yul::unbuilt("kmx::core::Receiving::receiveTextMessage");
+using namespace chat;
+
+namespace {
+
+using ContextType = data::TextMessageContext::Type;
+using WireText = yul::yul_im::TextMessage;
+
+// A received text for the log: without what anybody has written.
+struct LoggedTextMessage {
+  const WireText& text;
+};
+
+std::ostream& operator<<(std::ostream& out, const LoggedTextMessage& logged) {
+  const auto& text = logged.text;
+  const auto line = [&](const char* name, const auto& value, const char* quote = "") {
+    if (value) out << "  " << name << ": " << quote << *value << quote << '\n';
+  };
+  out << "TextMessage {\n";
+  line("pluginInfo", text.pluginInfo);
+  out << "  messageId: " << text.messageId << '\n';
+  line("convId", text.convId, "\"");
+  if (text.isBroadcast) out << "  isBroadcast: " << (*text.isBroadcast ? "true" : "false") << '\n';
+  line("sequence", text.sequence);
+  line("appName", text.appName, "\"");
+  line("externalChannelId", text.externalChannelId, "\"");
+  line("conversationType", text.conversationType);
+  line("isOuterCircle", text.isOuterCircle);
+  return out << '}';
 }
 
-std::unique_ptr<data::EphemeralMetaData> Receiving::addEphemeralMetaData(data::TextMessage&,
-                                                                         const EnvelopeIn&) {
-  yul::unbuilt("kmx::core::Receiving::addEphemeralMetaData");
+// One text on its way into its chat. A step that answers false has dropped it, and told the sender
+// what he must know; one that throws not_delivered refuses it.
+class Arrival : public yul::Concern<ConversationManager> {
+ public:
+  Arrival(ConversationManager& owner, const ConversationManager::Neighbours& core,
+          const EnvelopeIn& envelope, const WireText& text, const data::Pin& from)
+      : Concern(owner, core),
+        envelope_(envelope),
+        text_(text),
+        from_(from),
+        logged_{text},
+        processed_(core.counter, &metrics::Counter::messageProcessed, true) {}
+
+  void take() {
+    try {
+      if (!prv_findConversation() || !prv_findSender() || !prv_mayWrite() || !prv_store()) return;
+    } catch (const hvx::not_delivered&) {
+      processed_.decide(false);
+      throw;
+    }
+    prv_publish();
+  }
+
+ private:
+  bool prv_findConversation();
+  bool prv_leaveUnknownConference(const char* kind);
+  bool prv_findSender();
+  bool prv_mayWrite();
+  void prv_unblockContact();
+
+  bool prv_store();
+  bool prv_enterConversation();
+  bool prv_enterContactChat();
+  bool prv_storeMessage();
+  std::optional<std::int64_t> prv_findSticker();
+  std::int64_t prv_storeContext();
+  void prv_publish();
+
+  MessageType::type prv_kind() const;
+  bool prv_isInPrivateChat() const {
+    return conversation_ && conversation_->has(Conversation::Private);
+  }
+  bool prv_answerExpired();
+  bool prv_answerNoContact(const char* what, const char* who);
+
+  const EnvelopeIn& envelope_;
+  const WireText& text_;
+  const data::Pin& from_;
+  const LoggedTextMessage logged_;
+  CountOnExit processed_;
+
+  ParticipantMap members_;
+  bool isConference_ = false;
+  std::optional<Conversation> conversation_;
+  std::optional<ScopedUser> sender_;
+  std::unique_ptr<Participant> author_;
+  std::optional<data::TextMessage> message_;
+  std::vector<data::TextMessage> replaced_;
+  struct StickerName {
+    std::string packId, stickerId;
+  };
+  std::optional<StickerName> missingSticker_;
+};
+
+bool Arrival::prv_findConversation() {
+  if (text_.participants && !owner_.participants->parse(*text_.participants, members_, from_)) {
+    YUL_LOG(4) << owner_ << ": Invalid participants field in " << logged_ << "; ignoring.";
+    throw hvx::not_delivered("Invalid participants");
+  }
+  isConference_ = !members_.empty();
+  if (!text_.convId) {
+    if (!isConference_) return true;
+    YUL_LOG(4) << owner_ << ": Received a conference message without an id, ignoring";
+    return false;
+  }
+  try {
+    conversation_ = Conversation::loadByExternalId(core_.db, *text_.convId);
+  } catch (const Conversation::blocked& e) {
+    if (!isConference_) throw hvx::not_delivered(e.what());
+    return prv_leaveUnknownConference("blocked");
+  } catch (const data::not_found&) {
+    return !isConference_ || prv_leaveUnknownConference("unknown");
+  } catch (const db_error& e) {
+    YUL_LOG(3) << owner_ << ": Failed to lookup conversation by externalId=" << *text_.convId
+               << " for " << logged_ << ": " << e.what();
+    throw hvx::not_delivered(e.what());
+  }
+  if (conversation_->channelId) {
+    YUL_LOG(3) << owner_ << ": Found existing Channel " << *conversation_ << " while processing "
+               << logged_ << "; refusing to process Channel messages in kmx_core";
+    throw hvx::not_delivered("Refusing channel message");
+  }
+  if (prv_isInPrivateChat() && isConference_) {
+    YUL_LOG(4) << owner_ << ": Received " << logged_
+               << " for private chat that contained participants other than sender and receiver; "
+                  "responding with private chat expired";
+    return prv_answerExpired();
+  }
+  isConference_ |= conversation_->has(Conversation::Conference);
+  return true;
+}
+
+bool Arrival::prv_leaveUnknownConference(const char* kind) {
+  YUL_LOG(4) << owner_ << ": Received " << logged_ << " for " << kind
+             << " conference externalId=" << *text_.convId << "; ignoring";
+  owner_.conferences->sendConfLeave(*text_.convId, from_, members_,
+                                    yul::yul_im::ConfLeaveReason::UnknownConference);
+  return false;
+}
+
+bool Arrival::prv_answerExpired() {
+  owner_.privateChats->sendStopped(RecipientAddress(from_.text()), *text_.convId,
+                                   PrivateChats::WireReason::Expired);
+  return false;
+}
+
+bool Arrival::prv_answerNoContact(const char* what, const char* who) {
+  YUL_LOG(4) << owner_ << ": Received " << what << text_.name() << " from " << who << ' ' << from_
+             << "; sending Failed ContactVerification";
+  processed_.decide(false);
+  core_.hvxMessenger.contactKeys->sendFailedContactVerification(from_);
+  return false;
+}
+
+bool Arrival::prv_findSender() try {
+  GetUserOptions options(&envelope_);
+  options.create = conversation_ ? isConference_ : text_.isOuterCircle.value_or(false);
+  options.displayName = text_.displayName;
+  options.clearLastConnectedTime = true;
+  sender_.emplace(core_.users, core_.users.getUser(from_, envelope_.registrationId(), options));
+  return true;
+} catch (const data::not_found&) {
+  if (!prv_isInPrivateChat()) return prv_answerNoContact("chat ", "unknown");
+  YUL_LOG(4) << owner_ << ": Received private chat " << text_.name() << " from unknown " << from_
+             << "; responding with private chat expired";
+  return prv_answerExpired();
+} catch (const db_error& e) {
+  YUL_LOG(3) << owner_ << ": Failed to lookup user for " << from_ << " for " << logged_ << ": "
+             << e.what();
+  throw hvx::not_delivered(e.what());
+}
+
+bool Arrival::prv_mayWrite() try {
+  const auto& user = **sender_;
+  if (core_.protection.messages->rejectUnprotected(envelope_, &user,
+                                                   {.messageType = text_.type(),
+                                                    .externalId = text_.convId,
+                                                    .messageId = text_.messageId,
+                                                    .refuseAtOnce = isConference_})) {
+    YUL_LOG(4) << owner_ << ": Ignoring unprotected " << logged_ << " from " << user
+               << " that should have been protected";
+    return false;
+  }
+  using data::UserBlockedItem;
+  if (user.isNew || isConference_ ||
+      !UserBlockedItem::exists(core_.db, user.uri(), UserBlockedItem::Type::IncomingMessage)) {
+    return true;
+  }
+  if (!user.isContact()) {
+    YUL_LOG(5) << owner_ << ": Refusing to process message; currently blocking messages from "
+               << user;
+    throw hvx::not_delivered("Message from blocked user");
+  }
+  prv_unblockContact();
+  return true;
+} catch (const db_error& e) {
+  YUL_LOG(3) << owner_ << ": Failed to process " << logged_ << ": " << e.what();
+  throw hvx::not_delivered(e.what());
+}
+
+void Arrival::prv_unblockContact() try {
+  YUL_LOG(4) << owner_ << ": Message received from " << **sender_
+             << " who is blocked, but also a contact. Removing block";
+  std::vector<data::UserBlockedItem> removed;
+  core_.users.addBlockedUserRequests((*sender_)->uri(), removed);
+  sendList(core_.ui, ListMessage::listRemove, kmxds::list::userBlockedItem, removed);
+} catch (const db_error& e) {
+  YUL_LOG(2) << owner_
+             << ": Failed to unblock a blocked contact upon receiving a message: " << e.what();
+}
+
+bool Arrival::prv_store() try {
+  UiTransaction transaction(core_.db, core_.ui);
+  if (!(conversation_ ? prv_enterConversation() : prv_enterContactChat())) return false;
+  auto& conversation = *conversation_;
+  if (text_.subject) {
+    conversation.setSubject(*text_.subject == emptySubject ? "" : *text_.subject, false);
+  }
+  if (isConference_ && !conversation.has(Conversation::Conference)) {
+    if (conversation.has(Conversation::Protected)) {
+      throw hvx::not_delivered("Received conference TextMessage for protected 1:1 " +
+                               printed(conversation));
+    }
+    conversation.makeConference();
+  }
+  if (!prv_storeMessage()) return false;
+  if (const auto metaData = owner_.receiving->addEphemeralMetaData(*message_, envelope_)) {
+    owner_.ephemeral->publish(ListMessage::listAdd, *metaData);
+  }
+  transaction.commit();
+  sender_->keep();
+  return true;
+} catch (const JsonError& e) {
+  YUL_LOG(2) << owner_ << ": Failed to process " << logged_ << ": " << e.what();
+  throw hvx::not_delivered(e.what());
+} catch (const db_error& e) {
+  YUL_LOG(3) << owner_ << ": Failed to process " << logged_ << ": " << e.what();
+  throw hvx::not_delivered(e.what());
+}
+
+// Whoever knows a conversation's id may speak in it, unless it is private.
+bool Arrival::prv_enterConversation() {
+  auto author = findParticipant(core_.db, *conversation_, **sender_);
+  if (!author || author->state != Participant::State::Active) {
+    if (prv_isInPrivateChat()) return prv_answerExpired();
+    conversation_->addParticipant(**sender_, Participant::State::Active);
+    author = Participant::loadByConversationAndUser(core_.db, *conversation_, **sender_);
+  }
+  author_ = std::make_unique<Participant>(std::move(*author));
+  return true;
+}
+
+bool Arrival::prv_enterContactChat() try {
+  conversation_ = Conversation::getOrCreateContactChat(core_.db, **sender_, text_.convId, author_,
+                                                       text_.isOuterCircle.value_or(false));
+  return true;
+} catch (const Conversation::private_chat_unknown&) {
+  return prv_answerExpired();
+} catch (const Conversation::not_a_contact&) {
+  return prv_answerNoContact("", "non-contact");
+}
+
+MessageType::type Arrival::prv_kind() const {
+  if (text_.isBroadcast.value_or(false)) return MessageType::Broadcast;
+  const bool isPing = text_.message == pingText || text_.message == olderPingText;
+  return isPing ? MessageType::Ping : MessageType::Text;
+}
+
+bool Arrival::prv_storeMessage() {
+  auto type = prv_kind();
+  data::TextMessage::NewFields fields{.content = text_.message,
+                                      .externalId = text_.messageId,
+                                      .timestamp = envelope_.timestamp,
+                                      .ttl = asLifetime(envelope_.expiry)};
+  constexpr auto high = yul::yul_im::MessagePriority::High;
+  if (envelope_.packetInfo && envelope_.packetInfo->priority == high) fields.priority = high;
+  if (text_.context && text_.context->type == ContextType::Sticker) {
+    type = MessageType::Sticker;
+    fields.foreignId = prv_findSticker();
+  } else if (text_.context) {
+    type = MessageType::TextWithContext;
+    fields.foreignId = prv_storeContext();
+  }
+  try {
+    message_.emplace(core_.db, *conversation_, *author_, type, fields);
+    return true;
+  } catch (const db_error&) {
+    if (!data::TextMessage::exists(core_.db, text_.messageId, conversation_->id, author_->id)) {
+      throw;
+    }
+    YUL_LOG(4) << owner_ << ": Discarding duplicate incoming message with id=" << text_.messageId
+               << " for conversation " << *conversation_ << " from " << *author_;
+    return false;
+  }
+}
+
+// None while its pack isn't here.
+std::optional<std::int64_t> Arrival::prv_findSticker() {
+  const data::JsonReader content(text_.context->content.value_or(""));
+  StickerName name{content.get("packId").asString(), content.get("stickerId").asString()};
+  YUL_LOG(5) << owner_ << ": Received sticker message from " << **sender_
+             << " with packId=" << name.packId << " and stickerId=" << name.stickerId;
+  core_.stats.count("Stickers Received Count");
+  if (!data::StickerPack::exists(core_.db, name.packId)) {
+    missingSticker_ = std::move(name);
+    return std::nullopt;
+  }
+  std::int64_t id = 0;
+  if (!data::Sticker::loadByExternalIds(core_.db, name.packId, name.stickerId, id)) {
+    throw hvx::not_delivered("Can't find existing sticker to display");
+  }
+  return id;
+}
+
+std::int64_t Arrival::prv_storeContext() {
+  const auto type = text_.context->type;
+  const auto& content = text_.context->content;
+  if (type == ContextType::RealtimeLocationRequest &&
+      !data::TextMessage::loadByContextType(core_.db, conversation_->id, true, type, replaced_)) {
+    YUL_LOG(4) << owner_
+               << ": Failed to load and delete any previous context messages of type=" << type
+               << "; continuing anyway";
+  }
+  if (type <= ContextType::DisplayName) return data::TextMessageContext(core_.db, type, content).id;
+  try {
+    return data::TextMessageContext(core_.db, type, data::JsonReader(content.value_or(""))).id;
+  } catch (const JsonError& e) {
+    YUL_LOG(4) << owner_ << ": Ignoring invalid JSON content for text message context type=" << type
+               << " included with message from " << *author_ << ": " << e.what();
+    return data::TextMessageContext(core_.db, type, data::JsonReader("{}")).id;
+  }
+}
+
+// The text is stored: whatever fails from here on, it was delivered.
+void Arrival::prv_publish() {
+  owner_.removal->markMessagesDeleted(replaced_);
+  owner_.publisher->publishMessage(*conversation_, *message_);
+  if (prv_kind() != MessageType::Ping) {
+    YUL_LOG(6) << owner_ << ": Emitting metrics for incoming text message for remote pin=" << from_;
+    core_.emitter.message(metricsTypeOf(*conversation_), from_, core_.profile.pin().text(),
+                          text_.message, {}, data::now());
+  }
+  if (missingSticker_) {
+    core_.goods.stickerPackNeeded(missingSticker_->packId, missingSticker_->stickerId,
+                                  message_->id);
+  }
+}
+
+}  // namespace
+
+void Receiving::receiveTextMessage(const EnvelopeIn& envelope, const WireText& message,
+                                   const data::Pin& from) {
+  if (message.externalChannelId) {
+    YUL_LOG(3) << owner_ << ": Refusing to process Channel " << LoggedTextMessage{message}
+               << " in kmx_core";
+    throw hvx::not_delivered("Refusing channel message");
+  }
+  core_.counter.messageReceived();
+  Arrival(owner_, core_, envelope, message, from).take();
+}
+
+std::unique_ptr<data::EphemeralMetaData> Receiving::addEphemeralMetaData(
+    data::TextMessage& message, const EnvelopeIn& envelope) {
+  if (!envelope.ephemeral) return nullptr;
+  auto metaData = std::make_unique<data::EphemeralMetaData>(
+      core_.db, message.id, envelope.ephemeral->token, envelope.ephemeral->viewTime);
+  message.setEphemeralMetaDataId(core_.db, metaData->id);
+  return metaData;
 }
 
 }  // namespace kmx::core

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "messaging/conversations/conversation_manager.h"
 #include "ports/relay/envelope.h"
@@ -10,8 +11,11 @@ namespace yul::yul_im {
 struct SharedAdBlob;
 }
 namespace kmx::data {
+class Conversation;
+class TextMessage;
+struct Participant;
 struct UserWithPin;
-}
+}  // namespace kmx::data
 
 namespace kmx::core {
 
@@ -22,6 +26,10 @@ class SharedAds : public yul::Concern<ConversationManager> {
 
   // A request of the user interface.
   void adSend(const data::JsonReader& body);  // adId, [text], to
+
+  // Sends a stored message of an ad once more, if the ad is still there.
+  void resend(const data::TextMessage& message, data::Conversation& conversation,
+              const std::vector<data::Participant>& participants);
 
   void onSharedAdRemoved(const std::string& adId);
 

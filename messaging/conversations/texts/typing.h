@@ -7,8 +7,9 @@ namespace yul::yul_im {
 struct NotificationDataBlob;
 }
 namespace kmx::data {
+class Conversation;
 class User;
-}
+}  // namespace kmx::data
 
 namespace kmx::core {
 
@@ -25,6 +26,10 @@ class Typing : public yul::Concern<ConversationManager> {
                                  const data::User& from);
 
   TypingUsers users;
+
+ private:
+  bool prv_isLively(const data::Conversation& conversation) const;
+  void prv_send(const data::Conversation& conversation);
 };
 
 }  // namespace kmx::core

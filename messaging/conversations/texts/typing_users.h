@@ -42,6 +42,8 @@ class TypingUsers {
   void listElements(const data::ListRequest& request, const yul::json::parser::Array& elements);
 
  private:
+  void prv_remove(const Element& element, const char* reason);
+
   yul::io::AsyncLoop& loop_;
   kmxds::MessageSender& ui_;
   const std::chrono::seconds expiryTime_;

@@ -293,6 +293,8 @@ void Conversation::makeConference() {
   if (has(Conference) || has(Private) || channelId) return;
   flags |= Conference;
   becameConference = true;
+  ownerId.reset();
+  isOwnedByLocalUser.reset();
   save();
 }
 
@@ -303,6 +305,11 @@ void Conversation::setSubject(const std::string& text, bool dirty) {
   subject = std::move(value);
   flags = dirty ? flags | SubjectDirty : flags & ~SubjectDirty;
   isChanged |= !isNew;
+  save();
+}
+
+void Conversation::clearSubjectDirty() {
+  flags &= ~SubjectDirty;
   save();
 }
 

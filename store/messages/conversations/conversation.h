@@ -133,8 +133,9 @@ class Conversation {
   // some.
   void reloadMessageCount();
 
-  void makeConference();
-  void setSubject(const std::string& subject, bool dirty);
+  void makeConference();  // without an owner: every member may invite
+  void setSubject(const std::string& subject, bool dirty);  // dirty: the others don't know it yet
+  void clearSubjectDirty();
   void clearRestricted();
   void setTeamChat();
   // With a key the chat takes it; a conference without one gets a new key.

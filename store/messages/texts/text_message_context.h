@@ -12,6 +12,9 @@ struct TextMessageContext {
   // New ones. Simple types have a text, those from RealtimeLocation on a JSON object.
   TextMessageContext(MasterDb& db, Type::type type, const std::optional<std::string>& text);
   TextMessageContext(MasterDb& db, Type::type type, const JsonReader& object);
+  // One that is only sent, and has no row.
+  TextMessageContext(Type::type type, std::string content)
+      : type(type), content(std::move(content)) {}
 
   TextMessageContext(MasterDb& db, std::int64_t id);
   TextMessageContext(const ListRequest& request, const JsonReader& element);

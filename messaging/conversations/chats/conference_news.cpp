@@ -1,0 +1,380 @@
+// What the members of a conference tell.
+
+#include <list>
+
+#include "messaging/conversations/chats/conferences.h"
+#include "messaging/conversations/common.h"
+#include "messaging/conversations/texts/sending.h"
+#include "messaging/protection/protected_messages.h"
+#include "protocol/chats/conference_messages.h"
+#include "security/crypto_error.h"
+#include "security/key_store/key_store_manager.h"
+#include "store/messages/texts/small_records.h"
+#include "ui_service/users/user_manager.h"
+
+namespace kmx::core {
+
+using namespace chat;
+using namespace yul::yul_im;
+
+namespace {
+
+constexpr auto active = Participant::State::Active;
+
+GetUserOptions asMember(const std::optional<std::string>& displayName) {
+  GetUserOptions options;
+  options.displayName = displayName;
+  options.keepContactDisplayName = true;
+  return options;
+}
+
+// One received message about a conference: who sent it, where it belongs, and the notes that it
+// leaves there. Users who were made for it go again unless it is kept.
+class Handling : public yul::Concern<ConversationManager> {
+ public:
+  template <class M>
+  Handling(ConversationManager& owner, const ConversationManager::Neighbours& core,
+           const EnvelopeIn& envelope, const M& message, const data::Pin& from)
+      : Concern(owner, core),
+        envelope_(envelope),
+        message_(message),
+        convId_(message.convId),
+        from_(from) {}
+
+  data::User& getUser(const data::Pin& pin, const GetUserOptions& options) {
+    return *users_.emplace_back(core_.users, core_.users.getUser(pin, std::nullopt, options));
+  }
+
+  data::User& getSender(const std::optional<std::string>& displayName = {}) {
+    GetUserOptions options(&envelope_);
+    options.displayName = displayName;
+    options.clearLastConnectedTime = true;
+    return getUser(from_, options);
+  }
+
+  bool isRejected(const data::User& sender, bool isInvitation = false) const {
+    return core_.protection.messages->rejectUnprotected(
+        envelope_, &sender,
+        {.messageType = message_.type(), .externalId = convId_, .refuseAtOnce = isInvitation});
+  }
+
+  // For a message that needs both; throws data::not_found. False when it is to be dropped.
+  bool findSenderAndConversation() {
+    sender = knownUser(core_.db, from_);
+    conversation = Conversation::loadByExternalId(core_.db, convId_);
+    requireOpenToMembers(*conversation);
+    return !isRejected(*sender);
+  }
+
+  // For one that makes the conference if need be. Notes that the user has joined it, and answers
+  // the invitor's entry if that is news.
+  Conversation::ParticipantRef enter(data::User& invitor, data::User* owner) {
+    Conversation::ParticipantRef entry;
+    conversation = ifFound([&] { return Conversation::loadByExternalId(core_.db, convId_); });
+    if (conversation) {
+      requireOpenToMembers(*conversation);
+      conversation->makeConference();
+      entry = conversation->addParticipant(invitor, active);
+    } else {
+      conversation = Conversation::createConference(core_.db, convId_, invitor, owner, entry);
+    }
+    if (entry && isNewConference()) note(entry.get(), MessageType::ConfWeJoined);
+    return entry;
+  }
+
+  bool isNewConference() const { return conversation->isNew || conversation->becameConference; }
+
+  void note(const Participant& about, MessageType::type type,
+            std::optional<std::int64_t> foreignId = {}) {
+    notes_.emplace_back(
+        core_.db, *conversation, about, type,
+        data::TextMessage::NewFields{.foreignId = foreignId, .timestamp = envelope_.timestamp});
+  }
+
+  // What a third one says never replaces the key of a key exchange, and only counts if it is
+  // signed.
+  void storeSigningKey(const data::User& user, const std::string& key) const try {
+    if (key.empty() || !envelope_.isProtected || user.protectionEnabled || user.id == 0) return;
+    core_.db.keyStore().store(user.signingKeyName(), key);
+  } catch (const yul::crypto::crypto_error& e) {
+    YUL_LOG(2) << owner_ << ": Failed to add signing key for " << user << ": " << e.what()
+               << "; ignoring";
+  }
+
+  // After the commit.
+  void keepAndPublish() {
+    for (auto& user : users_) user.keep();
+    owner_.conferences->publishChange(*conversation, notes_);
+  }
+
+  // Without the names and the subject in it.
+  friend std::ostream& operator<<(std::ostream& out, const Handling& handling) {
+    return out << handling.message_.name() << "[convId=" << handling.convId_ << ']';
+  }
+
+  std::optional<data::User> sender;
+  std::optional<Conversation> conversation;
+
+ private:
+  const EnvelopeIn& envelope_;
+  const MessageTle& message_;
+  const std::string& convId_;
+  const data::Pin& from_;
+  std::list<ScopedUser> users_;
+  std::vector<data::TextMessage> notes_;
+};
+
+// The members whom an invitation names, and its owner if he is among them.
+struct Roster {
+  Roster(Handling& handling, const ParticipantMap& named,
+         const std::optional<data::Pin>& ownerPin) {
+    for (const auto& [text, info] : named) {
+      const data::Pin pin(text);
+      auto options = asMember(info.displayName);
+      options.capabilities = info.clientCapabilities;
+      auto& user = handling.getUser(pin, options);
+      members.emplace_back(&user, &info);
+      if (pin == ownerPin) owner = &user;
+    }
+  }
+
+  std::vector<std::pair<const data::User*, const ParticipantInfo*>> members;
+  data::User* owner = nullptr;
+};
+
+void applyInvitation(Handling& handling, const ConfInvite& invitation, const Roster& roster) {
+  auto& conference = *handling.conversation;
+  if (invitation.subject) conference.setSubject(*invitation.subject, false);
+  if (invitation.isTeamChat.value_or(false)) conference.setTeamChat();
+  if (invitation.protectionKey) {
+    if (!handling.isNewConference()) {
+      throw hvx::not_delivered("Rejecting protected ConfInvite for existing conference");
+    }
+    conference.setProtected(true, invitation.protectionKey);
+  }
+  for (const auto& [user, info] : roster.members) {
+    conference.addParticipant(*user, active);
+    handling.storeSigningKey(*user, info->signingKey);
+  }
+  if (!invitation.ownerPin && conference.has(Conversation::Restricted)) {
+    conference.clearRestricted();
+  }
+  if (conference.isNew) return;
+  for (const auto& entry : *conference.added) {
+    if (!entry.isInitial) handling.note(entry, MessageType::ConfUserJoined);
+  }
+  for (const auto& entry : *conference.changed) handling.note(entry, MessageType::ConfUserJoined);
+}
+
+}  // namespace
+
+void Conferences::receiveConfInvite(const EnvelopeIn& envelope, const ConfInvite& invitation,
+                                    const data::Pin& from) {
+  Handling handling(owner_, core_, envelope, invitation, from);
+  try {
+    const auto ownerPin =
+        invitation.ownerPin ? std::optional(data::Pin(*invitation.ownerPin)) : std::nullopt;
+    const bool hasKey = invitation.protectionKey.has_value();
+    ParticipantMap named;
+    if (!(hasKey ? owner_.participants->parse(invitation.protectedParticipants, named, from)
+                 : owner_.participants->parse(invitation.participants, named, from))) {
+      YUL_LOG(4) << owner_ << ": Invalid " << (hasKey ? "protectedParticipants" : "participants")
+                 << " field in " << handling << "; ignoring";
+      return;
+    }
+    auto& sender = handling.getSender(invitation.senderDisplayName);
+    if (!sender.isNew && handling.isRejected(sender, true)) return;
+    if (hasKey && !envelope.isProtected) {
+      throw hvx::not_delivered("Rejecting unprotected ConfInvite that should have been protected");
+    }
+    const Roster roster(handling, named, ownerPin);
+    data::User self(core_.db, 0);
+    auto* const owner = ownerPin == core_.profile.pin() ? &self
+                        : ownerPin == from              ? &sender
+                                                        : roster.owner;
+    Transaction transaction(core_.db);
+    handling.enter(sender, owner);
+    applyInvitation(handling, invitation, roster);
+    transaction.commit();
+    handling.keepAndPublish();
+    if (invitation.suppressAck.value_or(false)) return;
+    owner_.sending->sendUntracked(ConfAck(invitation.convId, nullptr),
+                                  {RecipientAddress(from.text())}, *handling.conversation);
+  } catch (const yul::pin::invalid_pin& e) {
+    YUL_LOG(4) << owner_ << ": Invalid ownerPin in " << handling << ": " << e.what()
+               << "; ignoring message";
+  } catch (const Conversation::blocked& e) {
+    throw hvx::not_delivered(e.what());
+  } catch (const db_error& e) {
+    YUL_LOG(2) << owner_ << ": Failed to process " << handling << ": " << e.what()
+               << "; ignoring message";
+  }
+}
+
+void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& join,
+                                  const data::Pin& from) {
+  Handling handling(owner_, core_, envelope, join, from);
+  try {
+    auto& sender = handling.getSender();
+    if (handling.isRejected(sender)) return;
+    const data::Pin pin(join.pin);
+    auto options = asMember(join.displayName);
+    options.clientVersion = join.clientVersion;
+    options.capabilities = join.clientCapabilities;
+    const auto* joiner = pin == core_.profile.pin() ? nullptr : &handling.getUser(pin, options);
+
+    Transaction transaction(core_.db);
+    const auto invitor = handling.enter(sender, &sender);
+    if (invitor && !handling.isNewConference()) {
+      handling.note(invitor.get(), MessageType::ConfUserJoined);
+    }
+    if (joiner) {
+      handling.storeSigningKey(*joiner, join.protectionSigningKey.value_or(""));
+      if (const auto entry = handling.conversation->addParticipant(*joiner, active)) {
+        handling.note(entry.get(), MessageType::ConfUserJoined);
+      }
+    }
+    transaction.commit();
+    handling.keepAndPublish();
+  } catch (const yul::pin::invalid_pin& e) {
+    YUL_LOG(4) << owner_ << ": Invalid pin=" << join.pin << " in " << handling << ": " << e.what()
+               << "; ignoring message.";
+  } catch (const Conversation::blocked& e) {
+    throw hvx::not_delivered(e.what());
+  } catch (const db_error& e) {
+    logUnhandled(owner_, handling, e);
+  }
+}
+
+void Conferences::receiveConfLeave(const EnvelopeIn& envelope, const ConfLeave& leave,
+                                   const data::Pin& from) {
+  const auto reason = leave.reason.value_or(ConfLeaveReason::None);
+  YUL_LOG(5) << owner_ << ": Received ConfLeave from " << from
+             << " for conv externalId=" << leave.convId << " with reason=" << reason;
+  Handling handling(owner_, core_, envelope, leave, from);
+  try {
+    if (!handling.findSenderAndConversation()) return;
+    participantLeft(*handling.sender, *handling.conversation, reason, envelope.timestamp);
+  } catch (const db_error& e) {
+    logUnhandled(owner_, handling, e);
+  }
+}
+
+void Conferences::participantLeft(const data::User& user, Conversation& conversation,
+                                  std::uint32_t reason, std::int64_t time) {
+  Transaction transaction(core_.db);
+  const auto entry = conversation.addParticipant(user, Participant::State::Left);
+  if (!entry) return;
+  conversation.makeConference();
+  if (conversation.ownerId == entry.get().id) conversation.clearRestricted();
+  const data::TextMessage::NewFields fields{
+      .timestamp = time, .confUserLeftReason = static_cast<ConfLeaveReason::type>(reason)};
+  Notes notes;
+  if (conversation.becameConference) {
+    notes.emplace_back(core_.db, conversation, entry.get(), MessageType::ConfWeJoined, fields);
+  }
+  notes.emplace_back(core_.db, conversation, entry.get(), MessageType::ConfUserLeft, fields);
+  transaction.commit();
+  publishChange(conversation, notes);
+}
+
+void Conferences::receiveConfAck(const EnvelopeIn& envelope, const ConfAck& ack,
+                                 const data::Pin& from) {
+  Handling handling(owner_, core_, envelope, ack, from);
+  try {
+    if (!handling.findSenderAndConversation()) return;
+    auto& conversation = *handling.conversation;
+    if (!conversation.has(Conversation::Conference)) {
+      YUL_LOG(4) << owner_ << ": Ignoring " << handling << " from pin=" << from << " because "
+                 << conversation << " is not a conference";
+      return;
+    }
+    Transaction transaction(core_.db);
+    const auto entry = conversation.addParticipant(*handling.sender, active);
+    if (!entry) return;
+    handling.note(entry.get(), MessageType::ConfUserJoined);
+    transaction.commit();
+    handling.keepAndPublish();
+  } catch (const db_error& e) {
+    logUnhandled(owner_, handling, e);
+  }
+}
+
+void Conferences::receiveConfAllowInvite(const EnvelopeIn& envelope, const ConfAllowInvite& wish,
+                                         const data::Pin& from) {
+  Handling handling(owner_, core_, envelope, wish, from);
+  try {
+    if (!handling.findSenderAndConversation()) return;
+    const auto invitor =
+        Participant::loadByConversationAndUser(core_.db, *handling.conversation, *handling.sender);
+    const auto& invitee = handling.getUser(data::Pin(wish.pin), asMember(wish.displayName));
+    Transaction transaction(core_.db);
+    const auto request = data::ConfInviteRequest::create(core_.db, invitor, invitee);
+    handling.note(invitor, MessageType::ConfIncomingInviteReq, request.id);
+    transaction.commit();
+    sendList(core_.ui, ListMessage::listAdd, kmxds::list::conferenceInvitation,
+             std::span(&request, 1));
+    handling.keepAndPublish();
+  } catch (const yul::pin::invalid_pin& e) {
+    YUL_LOG(4) << owner_ << ": Invalid pin in YUL_IM " << wish.name() << ": " << e.what()
+               << "; ignoring message";
+  } catch (const data::not_found& e) {  // an owner who has left stands in nobody's way
+    YUL_LOG(5) << owner_ << ": Received YUL_IM " << wish.name()
+               << " for conversation id=" << wish.convId << " with missing data: " << e.what()
+               << "; responding with ConfLeave and ConfAllowInviteResponse allow";
+    sendConfLeave(wish.convId, from, {}, ConfLeaveReason::UnknownConference);
+    core_.sender.send(ConfAllowInviteResponse(wish.convId, wish.pin, true, nullptr),
+                      RecipientAddress(from.text()));
+  } catch (const db_error& e) {
+    YUL_LOG(2) << owner_ << ": Failed to process YUL_IM " << wish.name() << ": " << e.what();
+  }
+}
+
+void Conferences::receiveConfAllowInviteResponse(const EnvelopeIn& envelope,
+                                                 const ConfAllowInviteResponse& answer,
+                                                 const data::Pin& from) {
+  Handling handling(owner_, core_, envelope, answer, from);
+  try {
+    if (!handling.findSenderAndConversation()) return;
+    auto& conference = *handling.conversation;
+    const auto sender =
+        Participant::loadByConversationAndUser(core_.db, conference, *handling.sender);
+    if (sender.id != conference.ownerId) {
+      YUL_LOG(4) << owner_ << ": Ignoring " << handling << " from " << sender
+                 << " who is not the owner";
+      return;
+    }
+    const auto invitee = knownUser(core_.db, data::Pin(answer.pin));
+    if (invitee.id != 0) prv_takeAnswer(conference, invitee, answer.allow, envelope.timestamp);
+  } catch (const yul::pin::invalid_pin& e) {
+    YUL_LOG(4) << owner_ << ": Invalid pin in " << handling << ": " << e.what()
+               << "; ignoring message";
+  } catch (const db_error& e) {
+    logUnhandled(owner_, handling, e);
+  }
+}
+
+void Conferences::prv_takeAnswer(Conversation& conference, const data::User& invitee, bool allow,
+                                 std::int64_t time) {
+  Transaction transaction(core_.db);
+  const auto entry = conference.addParticipant(invitee, allow ? active : Participant::State::Left);
+  if (!entry) return;
+  data::TextMessage::NewFields fields{.timestamp = time};
+  if (allow) {
+    prv_turnIntoConference(conference);
+    fields.externalId = static_cast<std::int32_t>(core_.ids.next());
+    fields.state = MessageState::Sent;
+    fields.forceOutbound = true;
+  }
+  Notes notes;
+  notes.emplace_back(core_.db, conference, entry.get(),
+                     allow ? MessageType::ConfUserJoined : MessageType::ConfOutgoingInviteReqDenied,
+                     fields);
+  transaction.commit();
+  publishChange(conference, notes);
+  if (!allow) return;
+  owner_.publisher->setHasNewMessage();
+  prv_announceNewcomers(conference, notes);
+}
+
+}  // namespace kmx::core

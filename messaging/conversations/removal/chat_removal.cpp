@@ -1,0 +1,169 @@
+// Whole chats, and what their members hear of their end.
+
+#include "channels/messenger/chats/channel_chats.h"
+#include "messaging/conversations/chats/private_chats.h"
+#include "messaging/conversations/common.h"
+#include "messaging/conversations/removal/removed.h"
+#include "messaging/conversations/texts/sending.h"
+#include "ports/device/notifier.h"
+#include "protocol/chats/channel_messages.h"
+#include "protocol/chats/conference_messages.h"
+#include "store/messages/texts/small_records.h"
+#include "store/profile/settings.h"
+#include "transfer/transfer_records.h"
+
+namespace kmx::core {
+
+using namespace chat;
+using PrivateState = Conversation::PrivateState;
+using StopReason = Conversation::PrivateStopReason;
+
+namespace {
+
+// When nobody gives one: what the user's "stop" means to a private chat in its state.
+StopReason::type reasonToStop(const Conversation& chat) {
+  if (chat.privateState == PrivateState::Established) return StopReason::LocalEnded;
+  return isOwn(chat) ? StopReason::Cancelled : StopReason::Declined;
+}
+
+PrivateChats::WireReason::type wireReasonOf(std::optional<StopReason::type> reason) {
+  using Wire = PrivateChats::WireReason;
+  switch (reason.value_or(StopReason::Unknown)) {
+    case StopReason::Cancelled:
+    case StopReason::NoResponse:
+      return Wire::Cancelled;
+    case StopReason::Declined:
+      return Wire::Declined;
+    case StopReason::Inactivity:
+      return Wire::Inactivity;
+    default:
+      return Wire::Terminated;
+  }
+}
+
+}  // namespace
+
+void MessageRemoval::removeConversation(Conversation& conversation, const RemoveOptions& options) {
+  const bool isPrivate = conversation.has(Conversation::Private);
+  std::vector<RecipientAddress> others;
+  if ((isPrivate || conversation.has(Conversation::Conference)) &&
+      !Participant::loadAddresses(core_.db, conversation.id, others)) {
+    YUL_LOG(3) << owner_ << ": Cannot remove/hide " << conversation
+               << "; unable to load participants";
+    return;
+  }
+  Removed removed;
+  try {
+    if (!options.hide) {
+      prv_removeRows(conversation, others, removed);
+    } else if (!Conversation::hide(core_.db, conversation.id)) {
+      throw db_error("Failed to hide " + printed(conversation));
+    }
+  } catch (const db_error& e) {
+    YUL_LOG(3) << owner_ << ": Failed to remove/hide " << conversation << ": " << e.what();
+    return;
+  }
+  YUL_LOG(5) << owner_ << ": " << (options.hide ? "Hid " : "Removed ") << conversation;
+
+  if (isPrivate) {
+    auto reason = conversation.privateStopReason;
+    if (conversation.privateState != PrivateState::Stopped) {
+      reason = options.stopReason.value_or(reasonToStop(conversation));
+      owner_.privateChats->publish(
+          {.uri = conversation.uri, .state = PrivateState::Stopped, .stopReason = reason});
+      if (reason == StopReason::Declined) core_.notifier.privateChatAnswered();
+    }
+    if (!options.stoppedByPeer && !others.empty()) {
+      owner_.privateChats->sendStopped(others.front(), conversation.externalId,
+                                       wireReasonOf(reason));
+    }
+  }
+  if (!conversation.isHidden()) owner_.publisher->publishRemoval(conversation.uri);
+  core_.transfers.records->cancelAndRemoveUnreferenced(
+      data::FileTransfer::AbortReason::ConversationEnded, {.conversationId = conversation.id});
+  prv_publish(removed);
+  owner_.publisher->clearHasNewMessage();
+}
+
+// Throws db_error.
+void MessageRemoval::prv_removeRows(Conversation& conversation,
+                                    const std::vector<RecipientAddress>& others, Removed& removed) {
+  auto& db = core_.db;
+  Transaction transaction(db);
+  if (!data::ConfInviteRequest::idsOfConversation(db, conversation.id,
+                                                  removed.conferenceInvitations) ||
+      !data::CallEvent::idsOfConversation(db, conversation.id, removed.callEvents)) {
+    throw db_error("Failed to load what belongs to it");
+  }
+  prv_removeAttachments(conversation, removed);
+  if (conversation.has(Conversation::Conference)) {  // while it has its key
+    owner_.sending->sendUntracked(yul::yul_im::ConfLeave(conversation.externalId, {}, nullptr),
+                                  others, conversation);
+  }
+  if (conversation.channelId) core_.channels.chats->sendConversationStatus(conversation);
+  if (!Conversation::remove(db, conversation.id, removed.users)) {
+    throw db_error("Failed to remove " + printed(conversation));
+  }
+  transaction.commit();
+}
+
+void MessageRemoval::stopConversation(const data::ConversationUri& uri,
+                                      StopConversationAction::type action) try {
+  YUL_LOG(5) << owner_ << ": Stopping conversation URI=" << uri << " with action=" << action;
+  auto conversation = ifFound([&] { return Conversation::loadByUri(core_.db, uri); });
+  if (!conversation) return owner_.publisher->publishRemoval(uri);
+
+  if (action == StopConversationAction::Block) {
+    removeConversation(*conversation, {});
+    const auto& id = conversation->externalId;
+    if (id.empty()) return;
+    if (Conversation::block(core_.db, id)) {
+      YUL_LOG(5) << owner_ << ": Blocked conversation externalId=" << id;
+    } else {
+      YUL_LOG(4) << owner_ << ": Failed to block conversation externalId=" << id << "; ignoring";
+    }
+    return;
+  }
+  if (action == StopConversationAction::Shred) prv_shred(*conversation);
+  const bool hide = !conversation->has(Conversation::Conference) &&
+                    !conversation->has(Conversation::Private) &&
+                    !data::DataBackup::load(core_.db).path.empty();
+  removeConversation(*conversation, {.hide = hide});
+} catch (const db_error& e) {
+  YUL_LOG(3) << owner_ << ": Failed to stop conversation URI=" << uri << ": " << e.what();
+}
+
+void MessageRemoval::prv_shred(const Conversation& conversation) {
+  using yul::yul_im::ConversationStatus;
+  std::vector<Participant> participants;
+  if (!Participant::loadAllActive(core_.db, conversation.id, participants) ||
+      participants.empty()) {
+    YUL_LOG(4) << owner_ << ": Unable to send shred request for " << conversation.uri
+               << "; error loading participants for conversation";
+    return;
+  }
+  core_.sender.send(
+      ConversationStatus(ConversationStatus::Status::Shred, conversation.externalId, {}),
+      addressesOf(participants));
+}
+
+void MessageRemoval::removeContactChats(const data::User& user) {
+  const auto remove = [&](const char* kind, const auto& find) {
+    try {
+      if (auto chat = find()) removeConversation(*chat, {});
+    } catch (const db_error& e) {
+      YUL_LOG(3) << owner_ << ": Failed to remove " << kind << " chat for " << user << ": "
+                 << e.what() << "; ignoring";
+    }
+  };
+  remove("contact", [&] {
+    return ifFound([&] { return Conversation::loadOneToOneChat(core_.db, user, true); });
+  });
+  remove("private", [&] {
+    auto chat = findPrivateChat(core_.db);
+    if (chat && !findParticipant(core_.db, *chat, user)) chat.reset();
+    return chat;
+  });
+}
+
+}  // namespace kmx::core

@@ -1,0 +1,89 @@
+// Places that the user shares. SharedLocations receives them.
+
+#include <cstdlib>
+
+#include "messaging/conversations/common.h"
+#include "messaging/conversations/texts/message_resending.h"
+#include "messaging/conversations/texts/sending.h"
+#include "messaging/hvx_messenger/contacts/contact_keys.h"
+#include "protocol/contacts/notifications.h"
+#include "runtime/os/random.h"
+#include "security/crypto_error.h"
+#include "security/kp_crypto.h"
+#include "store/messages/texts/location.h"
+#include "store/people/contact.h"
+
+namespace kmx::core {
+
+using namespace chat;
+using namespace yul::yul_im;
+
+namespace {
+
+std::optional<float> toFloat(const std::optional<std::string>& text) {
+  if (!text || text->empty()) return std::nullopt;
+  char* end = nullptr;
+  const float number = std::strtof(text->c_str(), &end);
+  return *end ? std::nullopt : std::optional(number);
+}
+
+// Throws crypto_error.
+std::unique_ptr<Location> wireLocation(const data::Location::Fields& place, const std::string& key,
+                                       const yul::crypto::KpCrypto& crypto) {
+  const auto encrypt = [&](const std::string& text) {
+    std::string encrypted;
+    crypto.encryptToBase64(key, text, encrypted, true);
+    return encrypted;
+  };
+  auto altitude = place.altitude.value_or("");
+  if (!place.altitude) {  // the relay mustn't see that there is none
+    yul::random::appendChars(altitude, 8, std::mt19937(crypto.randomUint32()), 'A', 'Z');
+  }
+  constexpr auto none = std::nullopt;
+  return std::make_unique<Location>(
+      std::make_unique<AddressInfo>(none, place.street, place.postalCode, place.city, none,
+                                    place.state, place.country, none, none, none, none, none, none,
+                                    none, none, none, none),
+      none,
+      std::make_unique<QualifiedCoordinates>(encrypt(place.latitude), encrypt(place.longitude),
+                                             encrypt(altitude), toFloat(place.accuracy), none),
+      none, none, none, nullptr, place.name);
+}
+
+}  // namespace
+
+void Sending::sendLocation(const data::Location& location,
+                           const std::vector<Participant>& participants, Conversation& conversation,
+                           const data::TextMessage& message) {
+  constexpr auto type = NotificationDataBlob::Type::LocationUpdate;
+  for (const auto& participant : participants) {
+    const auto& user = participant.user;
+    std::vector<Participant> one;
+    one.push_back(Participant::loadById(core_.db, participant.id));
+    if (!user.isContact()) {
+      YUL_LOG(7) << owner_ << ": Can't send location NotificationDataBlob to non-contact " << user
+                 << "; ignoring";
+    } else {
+      try {
+        const auto key = core_.hvxMessenger.contactKeys->keyOf(
+            data::Contact(core_.db, user).encryptedEncryptionKey);
+        const NotificationDataBlob blob(type, {}, core_.profile.pin().text(),
+                                        conversation.externalId,
+                                        wireLocation(location.fields, key, core_.db.crypto()), {},
+                                        {}, {}, {}, {}, NotificationSource::User, {}, {}, {}, {},
+                                        {}, core_.profile->displayName, {}, {}, nullptr);
+        sendMessage(blob, one, conversation, message, type);
+        continue;
+      } catch (const db_error& e) {
+        YUL_LOG(2) << owner_ << ": Unable to send location NotificationDataBlob to " << user << ": "
+                   << e.what();
+      } catch (const yul::crypto::crypto_error& e) {
+        YUL_LOG(2) << owner_ << ": Unable to encrypt location coordinates: " << e.what()
+                   << "; NotificationDataBlob will not be sent to " << user;
+      }
+    }
+    owner_.resending->updateRecipientStates(message.id, one, MessageState::Failed);
+  }
+}
+
+}  // namespace kmx::core
