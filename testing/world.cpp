@@ -30,7 +30,7 @@ void World::startAsStrangers(Phones phones) {
 std::string World::startChat(Phone& phone, const server::Account& with) {
   const std::string uri = "kmxpim://conversation/c" + std::to_string(++chats_);
   phone.say(R"({"startChat":{"conversationUri":"$","invitee":{"pin":"$"}}})", uri, with.pin);
-  return phone.seesIn("conversation", R"({"uri":"$"})", uri)["uri"];
+  return phone.seesIn("conversation", R"({"conversationUri":"$"})", uri)["conversationUri"];
 }
 
 }  // namespace testing_support
