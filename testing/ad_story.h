@@ -25,6 +25,14 @@ struct AdStory : Story {
     startAsContacts(phones);
     for (Phone& phone : phones) awaitTokens(phone);
   }
+  // From a new phone on: only then are the document and invitations asked for at once.
+  static void signUp(Phone& phone) {
+    phone.start();
+    phone.logIn();
+    awaitTokens(phone);
+    phone.say(R"({"setupSkip":{}})");
+    phone.seesGlobal("setupState", R"({"state":"Success"})");
+  }
   static void killAndStart(Phone& phone) {
     phone.kill();
     phone.start();

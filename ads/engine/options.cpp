@@ -24,37 +24,37 @@ constexpr auto channelsUrl = "https://channels.invalid/kmxchannels";
 constexpr auto servicePassword = "Hn4Pw9Cs1Lq6Zt3Md8Vk2Rb7Xg5Fy0Je4Ao9Ui1Sw3M=";
 constexpr auto defaultUidKey = "7cQ2xLr9Vb4Tn0Ge8Kd5Wm1Zs6Hy3Pfa";
 
-// The keys below "settings.", their fields, and the units of those that are durations.
+// The keys that override settings, their fields, and the units of those that are durations.
 void forEachOverride(Fields& fields, const auto& visit) {
-  visit("configRequestDelay", fields.configRequestDelay, 1min);
-  visit("viewThreshold", fields.viewThreshold, 1ms);
-  visit("postFrequency", fields.postFrequency);
-  visit("enablePostAdPrefetch", fields.enablePostAdPrefetch);
-  visit("scrollEnabled", fields.scrollEnabled);
-  visit("scrollBatchSize", fields.scrollBatchSize);
-  visit("scrollFrequency", fields.scrollFrequency);
-  visit("scrollOpenSpaceFetchThreshold", fields.scrollOpenSpaceFetchThreshold);
-  visit("scrollUnrenderedFetchThreshold", fields.scrollUnrenderedFetchThreshold);
-  visit("featuredChannelsFeedEnabled", fields.featuredChannelsFeedEnabled);
-  visit("featuredChannelsFeedIndex", fields.featuredChannelsFeedIndex);
-  visit("featuredChannelsFeedHighActivityTimeFreq", fields.featuredChannelsFeedHighActivityTimeFreq,
+  visit("settings.configRequestDelay", fields.configRequestDelay, 1min);
+  visit("settings.viewThreshold", fields.viewThreshold, 1ms);
+  visit("settings.postFrequency", fields.postFrequency);
+  visit("settings.enablePostAdPrefetch", fields.enablePostAdPrefetch);
+  visit("settings.scrollEnabled", fields.scrollEnabled);
+  visit("settings.scrollBatchSize", fields.scrollBatchSize);
+  visit("settings.scrollFrequency", fields.scrollFrequency);
+  visit("settings.scrollOpenSpaceFetchThreshold", fields.scrollOpenSpaceFetchThreshold);
+  visit("settings.scrollUnrenderedFetchThreshold", fields.scrollUnrenderedFetchThreshold);
+  visit("settings.featuredChannelsFeedEnabled", fields.featuredChannelsFeedEnabled);
+  visit("settings.featuredChannelsFeedIndex", fields.featuredChannelsFeedIndex);
+  visit("settings.featuredChannelsFeedHighActivityTimeFreq", fields.featuredChannelsFeedHighActivityTimeFreq,
         1s);
-  visit("featuredChannelsFeedHighActivityFreq", fields.featuredChannelsFeedHighActivityFreq);
-  visit("featuredChannelsFeedLowActivityTimeFreq", fields.featuredChannelsFeedLowActivityTimeFreq,
+  visit("settings.featuredChannelsFeedHighActivityFreq", fields.featuredChannelsFeedHighActivityFreq);
+  visit("settings.featuredChannelsFeedLowActivityTimeFreq", fields.featuredChannelsFeedLowActivityTimeFreq,
         1s);
-  visit("enableChatListAds", fields.enableChatListAds);
-  visit("uiSettings", fields.uiSettings);
-  visit("backoffTablePostAdFetchTimeSinceLastFailure",
+  visit("settings.enableChatListAds", fields.enableChatListAds);
+  visit("settings.uiSettings", fields.uiSettings);
+  visit("settings.backoffTablePostAdFetchTimeSinceLastFailure",
         fields.postBackoffTables[Setback::LastFailure]);
-  visit("backoffTablePostAdFetchTimeSinceNotFoundError",
+  visit("settings.backoffTablePostAdFetchTimeSinceNotFoundError",
         fields.postBackoffTables[Setback::NotFound]);
-  visit("minPostAdFetchTimeSinceLastRender", fields.minPostAdFetchTimeSinceLastRender, 1s);
-  visit("postAdCacheExpiryBuffer", fields.postAdCacheExpiryBuffer, 1s);
-  visit("maxPostAdRenderTime", fields.maxPostAdRenderTime, 1s);
-  visit("invites.requestSuccessDelay", fields.invitesRequestSuccessDelay, 1min);
-  visit("invites.requestFailureDelay", fields.invitesRequestFailureDelay, 1min);
-  visit("invites.maxCountPerRetrievalPeriod", fields.invitesMaxCountPerRetrievalPeriod);
-  visit("invites.retrievalPeriodDuration", fields.invitesRetrievalPeriodDuration, 1min);
+  visit("settings.minPostAdFetchTimeSinceLastRender", fields.minPostAdFetchTimeSinceLastRender, 1s);
+  visit("settings.postAdCacheExpiryBuffer", fields.postAdCacheExpiryBuffer, 1s);
+  visit("settings.maxPostAdRenderTime", fields.maxPostAdRenderTime, 1s);
+  visit("settings.invites.requestSuccessDelay", fields.invitesRequestSuccessDelay, 1min);
+  visit("settings.invites.requestFailureDelay", fields.invitesRequestFailureDelay, 1min);
+  visit("settings.invites.maxCountPerRetrievalPeriod", fields.invitesMaxCountPerRetrievalPeriod);
+  visit("settings.invites.retrievalPeriodDuration", fields.invitesRetrievalPeriodDuration, 1min);
 }
 
 // The type in which the file gives a field's value.
@@ -87,7 +87,7 @@ void addOptions(po::options_description& options) {
   options.add_options()("settings.isEnabled", po::value<bool>());  // only the service decides that
   Fields fields;
   forEachOverride(fields, [&]<class T>(const std::string& key, std::optional<T>&, auto...) {
-    options.add_options()(("settings." + key).c_str(), po::value<InFile<T>>());
+    options.add_options()(key.c_str(), po::value<InFile<T>>());
   });
 }
 
@@ -110,8 +110,7 @@ void dropIfInvalid(OptionalText& table, const char* name) try {
 Fields readOverrides(const Config& config) {
   Fields fields;
   forEachOverride(fields,
-                  [&]<class T>(const std::string& name, std::optional<T>& field, auto... unit) {
-                    const std::string key = "settings." + name;
+                  [&]<class T>(const std::string& key, std::optional<T>& field, auto... unit) {
                     if (config.has(key)) field = T((config.get<InFile<T>>(key) * ... * unit));
                   });
   if (fields.enablePostAdPrefetch) {

@@ -89,7 +89,7 @@ void AdsMessenger::prv_requestAd(Kind::type kind, const Request& message) {
     }
   }
   if (refusal) {
-    YUL_LOG(5) << name << ": " << refusal->reason << "; ignore " << wordFor(kind) << " ad request";
+    YUL_LOG(5) << name << ": " << refusal->reason;
     return respondAdRequestError(request, refusal->allowClientRetrieveAd);
   }
 
@@ -107,34 +107,35 @@ void AdsMessenger::prv_requestAd(Kind::type kind, const Request& message) {
 // Whatever the request says.
 std::optional<AdsMessenger::Refusal> AdsMessenger::prv_whyNotNow(Kind::type kind) const {
   if (kind == Kind::ChatList && !owner_.settings->enableChatListAds) {
-    return Refusal{false, "Chat list ads are disabled"};
+    return Refusal{false, "Chat list ads are disabled; ignore chat list request"};
   }
   if (queryInProgress_[kind]) {
-    return Refusal{false, "A " + wordFor(kind) + " ad query is currently in progress"};
+    return Refusal{false, kind == Kind::Post ? "A post ad query is currently in progress; ignore post ad request" : "A chat list ad query is currently in progress; ignore chat list request"};
   }
   return {};
 }
 
 std::optional<AdsMessenger::Refusal> AdsMessenger::prv_whyNot(Kind::type kind, bool prefetch) {
   const data::Settings& settings = owner_.settings;
+  const std::string ignore = "; ignore " + wordFor(kind) + " ad request";
   const std::int64_t next = settings->lanes[*data::Lane::of(kind, prefetch)].nextRequestTime;
   if (now() < next) {
     return Refusal{true, (prefetch ? "The next prefetch " : "The next non-prefetch ") +
                              wordFor(kind) + " ad request time " + std::to_string(next) +
-                             " hasn't been reached yet"};
+                             " hasn't been reached yet" + ignore};
   }
   Ad::removeExpired(owner_.db);
   if (Ad::hasIncompleteAds(owner_.db, kind)) {
-    return Refusal{false, "A " + wordFor(kind) + " ad is currently being downloaded"};
+    return Refusal{false, "A " + wordFor(kind) + " ad is currently being downloaded" + ignore};
   }
   if (!prefetch || (kind == Kind::Post && !settings->enablePostAdPrefetch)) return {};
   const std::chrono::seconds sinceRender(now() - settings->lastPostAdRenderTime);
   if (kind == Kind::Post && sinceRender < settings->minPostAdFetchTimeSinceLastRender) {
     return Refusal{true, "A post ad was recently rendered at " +
-                             std::to_string(settings->lastPostAdRenderTime)};
+                             std::to_string(settings->lastPostAdRenderTime) + "; ignore prefetch post ad request"};
   }
   if (Ad::hasUnrenderedAds(owner_.db, kind)) {
-    return Refusal{false, "An unrendered " + wordFor(kind) + " ad already exists"};
+    return Refusal{false, kind == Kind::Post ? "An unrendered post ad already exists; ignore prefetch post ad request" : "An unrendered chat list ad already exists; ignore request to prefetch chat list ad"};
   }
   return {};
 }

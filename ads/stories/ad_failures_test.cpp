@@ -89,6 +89,8 @@ TEST_F(AdFailures, WhateverTheServiceSendsTheRequestIsAnsweredAndNothingStays) {
   EXPECT_THAT(ann.ads.shown(R"({"listAdd":{}})"), IsEmpty());
   EXPECT_FALSE(std::filesystem::exists(outside));
 
+  ann.say(R"({"textMessage":{"to":["$"],"text":"still here"}})", startChat(ann, bob));
+  bob.seesIn("message", R"({"message":"still here"})");
   fetch({});
 }
 

@@ -1,0 +1,70 @@
+#include "programs/server/services/routing.h"
+#include "testing/ad_story.h"
+
+using namespace testing_support;
+using server::jsonReply;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+struct SharedAdStory : AdStory {
+  // Ann's ad P_1, with Bob. Answers his message.
+  Json share() {
+    const std::string him = ann.seesIn("user", R"({"displayName":"Bob"})")["uri"];
+    ann.say(R"({"adSend":{"adId":"P_1","to":["$"],"text":"look"}})", him);
+    return bob.seesIn("message", R"({"message":"look"})");
+  }
+};
+
+TEST_F(SharedAdStory, AnAdIsSharedInAChatUntilItEnds) {
+  startWithAds({ann, bob});
+  EXPECT_EQ(fetch(richAd("p1"))["isSharable"], "true");
+  EXPECT_EQ(share()["adId"], "S_1");
+  bob.ads.seesIn("ad", R"({"id":"S_1","wasShared":true,"isSharable":false})");
+  EXPECT_THAT(imageFiles(bob), ElementsAre("S_1", "S_1/f", "S_1/m", "S_1/sponsor"));
+  awaitTag(R"({"path":"SHARE/p1","trackingUrls":["share"]})");
+  awaitTag(R"({"path":"RQ_SUCCESS/p1","parentIds":["shPost"]})");
+  auto query = server.awaitCall("GET /advertising/ads/p1").query;
+  EXPECT_EQ(query["level"], "1");
+  EXPECT_EQ(query["share"], server.awaitCall("GET /advertising/ads").query["sender"]);
+  EXPECT_NE(query["share"], query["sender"]);
+
+  for (Phone* phone : {&ann, &bob}) {
+    server.push(phone->pin, "AD_DATA", R"({"adTermination":{"id":"p1"}})");
+    phone->seesIn("message", R"({"adId":""})");
+  }
+}
+
+TEST_F(SharedAdStory, AMessageStopsNamingAnAdThatWontCome) {
+  startWithAds({ann, bob});
+  fetch(richAd("p1"));
+  server.script("GET /advertising/ads/p1", jsonReply(R"({"ads":[]})"));
+  EXPECT_EQ(share()["adId"], "S_1");
+  bob.seesIn("message", R"({"adId":""})");
+  EXPECT_THAT(adsSql(bob, "select 1 from SharedAds"), IsEmpty());
+}
+
+TEST_F(SharedAdStory, ProtectionRemovesAllAdsButSharedOnes) {
+  bob.options.policies = true;
+  startWithAds({ann, bob});
+  fetch(richAd("p1"));
+  share();
+  place({.placement = "p2"});
+  bob.ads.seesIn("ad", R"({"id":"S_1"})");
+  bob.ads.say(R"({"requestPostAd":{"prefetch":false}})");
+  bob.ads.seesIn("ad", R"({"id":"P_2"})");
+
+  const auto protect = [&](bool on) {
+    server.use<server::Routing>()->setPolicy(bob, "protected.policy.invalid", on);
+    bob.ads.seesGlobal("adsEnabled", "$", !on);
+  };
+  protect(true);
+  bob.ads.seesRemoved("ad", R"({"id":"P_2"})");
+  EXPECT_THAT(listed(bob), ElementsAre("S_1"));
+  bob.ads.say(R"({"requestPostAd":{"prefetch":false}})");
+  bob.ads.sees(R"({"requestPostAdError":{"allowClientRetrieveAd":false}})");
+  protect(false);
+}
+
+}  // namespace
