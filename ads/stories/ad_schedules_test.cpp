@@ -19,6 +19,7 @@ struct AdSchedules : AdStory {
     const auto channel = fill(R"({"id":"C1","location":{},"displayName":"Shop","avatarUrl":"$",
       "chatEnabled":true,"commentsEnabled":true,"lastModifiedTime":1})", avatar);
     server.script("GET /kmxchannels/channels/C1", jsonReply(channel), server::Server::always);
+    server.demandLogin(subscription, "Device-Marlow");
     server.script(subscription, jsonReply(R"({"channel":)" + channel + '}'));
   }
   void publish(const std::string& document) { server.use<Advertising>()->publish(document); }

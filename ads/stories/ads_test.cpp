@@ -175,6 +175,19 @@ TEST_F(AdStory, TheServicesAreToldOfTheDevice) {
   EXPECT_THAT(header("Unavailable"), Not(HasSubstr("adt=")));
 }
 
+TEST_F(AdStory, TheAdServerIsToldWhereTheUserIsOnceHeAllowsThat) {
+  startWithAds({ann});
+  ann.ads.say(R"({"deviceProperties":{"gsmCellId":12345}})");
+  fetch({});
+  EXPECT_THAT(server.calls("GET /advertising/ads").back().target, Not(HasSubstr("cellid")));
+
+  ann.say(R"({"requestListChange":{"type":"global","elements":[{"name":"locationReporting","value":{"enabled":true}}]}})");
+  ann.say(R"({"reportLocation":{"latitude":"51.123456789","longitude":"-0.00005","accuracy":"5","timeOfFix":"1"}})");
+  fetch({});
+  EXPECT_THAT(server.calls("GET /advertising/ads").back().target,
+              testing::EndsWith("&lat=51.123456&lon=-0.00005&cellid=12345"));
+}
+
 TEST_F(AdStory, TheScreenReadsTheGlobalsAndChangesOne) {
   ann.options.settings.ads = {{"settings.viewThreshold", "900"},
                               {"settings.featuredChannelsFeedLowActivityTimeFreq", "60"},

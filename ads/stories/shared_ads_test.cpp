@@ -11,7 +11,7 @@ namespace {
 struct SharedAdStory : AdStory {
   // Ann's ad P_1, with Bob. Answers his message.
   Json share() {
-    const std::string him = ann.seesIn("user", R"({"displayName":"Bob"})")["uri"];
+    const auto him = "kmxpim://user/id/" + ann.sql("select UserId from Contacts").at(0);
     ann.say(R"({"adSend":{"adId":"P_1","to":["$"],"text":"look"}})", him);
     return bob.seesIn("message", R"({"message":"look"})");
   }
