@@ -61,7 +61,7 @@ struct AdStory : Story {
     place(ad);
     askForPost();
     ann.ads.sees(R"({"requestPostAdSuccess":{}})");
-    return ann.ads.sees(R"({"listAdd":{"type":"ad"}})")["elements"].at(0);
+    return ann.ads.sees(R"({"listAdd":{"elements":[{"type":"Post"}]}})")["elements"].at(0);
   }
   void askForPost() { ann.ads.say(R"({"requestPostAd":{"prefetch":false}})"); }
   void track(const std::string& id, const char* action, const char* context = "Banner") {

@@ -37,11 +37,12 @@ void forEachOverride(Fields& fields, const auto& visit) {
   visit("settings.scrollUnrenderedFetchThreshold", fields.scrollUnrenderedFetchThreshold);
   visit("settings.featuredChannelsFeedEnabled", fields.featuredChannelsFeedEnabled);
   visit("settings.featuredChannelsFeedIndex", fields.featuredChannelsFeedIndex);
-  visit("settings.featuredChannelsFeedHighActivityTimeFreq", fields.featuredChannelsFeedHighActivityTimeFreq,
-        1s);
-  visit("settings.featuredChannelsFeedHighActivityFreq", fields.featuredChannelsFeedHighActivityFreq);
-  visit("settings.featuredChannelsFeedLowActivityTimeFreq", fields.featuredChannelsFeedLowActivityTimeFreq,
-        1s);
+  visit("settings.featuredChannelsFeedHighActivityTimeFreq",
+        fields.featuredChannelsFeedHighActivityTimeFreq, 1s);
+  visit("settings.featuredChannelsFeedHighActivityFreq",
+        fields.featuredChannelsFeedHighActivityFreq);
+  visit("settings.featuredChannelsFeedLowActivityTimeFreq",
+        fields.featuredChannelsFeedLowActivityTimeFreq, 1s);
   visit("settings.enableChatListAds", fields.enableChatListAds);
   visit("settings.uiSettings", fields.uiSettings);
   visit("settings.backoffTablePostAdFetchTimeSinceLastFailure",

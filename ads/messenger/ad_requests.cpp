@@ -110,7 +110,10 @@ std::optional<AdsMessenger::Refusal> AdsMessenger::prv_whyNotNow(Kind::type kind
     return Refusal{false, "Chat list ads are disabled; ignore chat list request"};
   }
   if (queryInProgress_[kind]) {
-    return Refusal{false, kind == Kind::Post ? "A post ad query is currently in progress; ignore post ad request" : "A chat list ad query is currently in progress; ignore chat list request"};
+    return Refusal{false,
+                   kind == Kind::Post
+                       ? "A post ad query is currently in progress; ignore post ad request"
+                       : "A chat list ad query is currently in progress; ignore chat list request"};
   }
   return {};
 }
@@ -132,10 +135,15 @@ std::optional<AdsMessenger::Refusal> AdsMessenger::prv_whyNot(Kind::type kind, b
   const std::chrono::seconds sinceRender(now() - settings->lastPostAdRenderTime);
   if (kind == Kind::Post && sinceRender < settings->minPostAdFetchTimeSinceLastRender) {
     return Refusal{true, "A post ad was recently rendered at " +
-                             std::to_string(settings->lastPostAdRenderTime) + "; ignore prefetch post ad request"};
+                             std::to_string(settings->lastPostAdRenderTime) +
+                             "; ignore prefetch post ad request"};
   }
   if (Ad::hasUnrenderedAds(owner_.db, kind)) {
-    return Refusal{false, kind == Kind::Post ? "An unrendered post ad already exists; ignore prefetch post ad request" : "An unrendered chat list ad already exists; ignore request to prefetch chat list ad"};
+    return Refusal{
+        false,
+        kind == Kind::Post
+            ? "An unrendered post ad already exists; ignore prefetch post ad request"
+            : "An unrendered chat list ad already exists; ignore request to prefetch chat list ad"};
   }
   return {};
 }

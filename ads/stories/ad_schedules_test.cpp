@@ -17,7 +17,8 @@ struct AdSchedules : AdStory {
   AdSchedules() {
     const auto avatar = fill(R"({"url":"$"})", image("avatar"));
     const auto channel = fill(R"({"id":"C1","location":{},"displayName":"Shop","avatarUrl":"$",
-      "chatEnabled":true,"commentsEnabled":true,"lastModifiedTime":1})", avatar);
+      "chatEnabled":true,"commentsEnabled":true,"lastModifiedTime":1})",
+                              avatar);
     server.script("GET /kmxchannels/channels/C1", jsonReply(channel), server::Server::always);
     server.demandLogin(subscription, "Device-Marlow");
     server.script(subscription, jsonReply(R"({"channel":)" + channel + '}'));
@@ -30,8 +31,9 @@ struct AdSchedules : AdStory {
 TEST_F(AdSchedules, TheDocumentSteersTheEngine) {
   ann.options.country = "CA";
   ann.options.settings.ads["settings.scrollBatchSize"] = "5";
-  publish(adsDocument(R"("adUISettings":{"tint":1},"platformSettings":{},"channelSettings":{"enableAutoSubscribe":true})",
-                      R"("postFreq":7,"scrollFreq":0,"scrollBatchSize":9,"enableChatListAds":true,
+  publish(adsDocument(
+      R"("adUISettings":{"tint":1},"platformSettings":{},"channelSettings":{"enableAutoSubscribe":true})",
+      R"("postFreq":7,"scrollFreq":0,"scrollBatchSize":9,"enableChatListAds":true,
                          "backoffTableChatListAdFetchTimeSinceLast404InSec":"[[0,0]]",
                          "backoffTablePostAdFetchTimeSinceLast404InSec":"[[9,1]]")"));
   signUp(ann);
@@ -39,7 +41,8 @@ TEST_F(AdSchedules, TheDocumentSteersTheEngine) {
   ann.ads.seesGlobal("enableChatListAds", "true");
   ann.ads.seesGlobal("adUISettings", R"("{\"tint\":1}")");
   EXPECT_EQ(ann.ads.shown(R"({"listChange":{"type":"global"}})").size(), 3u);
-  EXPECT_EQ(server.awaitCall(config).headers.get("If-Modified-Since"), "Thu, 1 Jan 1970 00:00:00 GMT");
+  EXPECT_EQ(server.awaitCall(config).headers.get("If-Modified-Since"),
+            "Thu, 1 Jan 1970 00:00:00 GMT");
   EXPECT_THAT(server.awaitCall(subscription).path, HasSubstr("C00124E76"));
   ann.awaitLog("Successfully updated platform config");
 
@@ -51,8 +54,11 @@ TEST_F(AdSchedules, TheDocumentSteersTheEngine) {
   }
   EXPECT_EQ(server.calls(ads).size(), 2u);
   EXPECT_THAT(server.calls(config), IsEmpty());  // until tomorrow
-  EXPECT_THAT(adsSql(ann, "select ConfigLastModified, BackoffTablePostAdFetchTimeSinceNotFoundError from Settings"),
-              ElementsAre("Monday|[[600,600]]"));
+  EXPECT_THAT(
+      adsSql(
+          ann,
+          "select ConfigLastModified, BackoffTablePostAdFetchTimeSinceNotFoundError from Settings"),
+      ElementsAre("Monday|[[600,600]]"));
 }
 
 TEST_F(AdSchedules, TheDocumentSwitchesAdsOff) {
@@ -66,7 +72,9 @@ TEST_F(AdSchedules, TheDocumentSwitchesAdsOff) {
 
   // Neither period has turned into none.
   const std::string log = ann.log();
-  const auto seconds = [&](const std::string& line) { return std::stod(log.substr(log.rfind(line) + line.size())); };
+  const auto seconds = [&](const std::string& line) {
+    return std::stod(log.substr(log.rfind(line) + line.size()));
+  };
   EXPECT_GT(seconds("config request try trigger scheduled in "), 1e9);
   EXPECT_LE(server.calls(ads).size(), 1u);
 }
@@ -75,8 +83,9 @@ TEST_F(AdSchedules, ADocumentThatFailsHalfWayIsNotRemembered) {
   publish(adsDocument(R"("channelSettings":[1])", R"("postFreq":7,"viewThreshold":-1)"));
   signUp(ann);
   ann.awaitLog("viewThreshold must not be negative");
-  EXPECT_THAT(adsSql(ann, "select ChannelSettings, PostFrequency, ConfigLastModified from Settings"),
-              ElementsAre("[1]|15|Thu, 1 Jan 1970 00:00:00 GMT"));
+  EXPECT_THAT(
+      adsSql(ann, "select ChannelSettings, PostFrequency, ConfigLastModified from Settings"),
+      ElementsAre("[1]|15|Thu, 1 Jan 1970 00:00:00 GMT"));
 }
 
 TEST_F(AdSchedules, ASponsoredInvitationLeadsToASubscriptionAndAnOffer) {
@@ -84,15 +93,18 @@ TEST_F(AdSchedules, ASponsoredInvitationLeadsToASubscriptionAndAnOffer) {
   place({.type = "DCAU"});
   signUp(ann);
   ann.ads.seesGlobal("hasNewInvite", "true");
-  ann.ads.seesIn("ad", R"({"id":"I_1","type":"Invite","subType":"Channel","header":"Shop","hasOffer":true})");
+  ann.ads.seesIn(
+      "ad", R"({"id":"I_1","type":"Invite","subType":"Channel","header":"Shop","hasOffer":true})");
   EXPECT_THAT(imageFiles(ann), ElementsAre("I_1", "I_1/sponsor"));
   awaitTag(R"({"path":"RQ_SUCCESS/p1","batched":true,"parentIds":["invite"]})");
   const std::string post = fetch(AdText::sponsored("SPAU", "p2"))["id"];
 
   ann.say(R"({"channelSubscribe":{"channelUri":"kmxpim://channel/ex/C1","reason":"ad",
               "ad":{"adId":"I_1","context":"Banner"}}})");
-  EXPECT_TRUE(Json(server.awaitCall(subscription).body)
-                  .matches(R"({"joinMethod":"promotedInvite","adPlacementId":"p1","adTrackingUrls":["joined"]})"));
+  EXPECT_TRUE(
+      Json(server.awaitCall(subscription).body)
+          .matches(
+              R"({"joinMethod":"promotedInvite","adPlacementId":"p1","adTrackingUrls":["joined"]})"));
   ann.ads.seesIn("offer", R"({"id":"1","offerUri":"http://shop/gift"})");
   ann.ads.seesRemoved("ad", R"({"id":"I_1"})");
   ann.ads.seesGlobal("hasNewInvite", "false");

@@ -181,8 +181,10 @@ TEST_F(AdStory, TheAdServerIsToldWhereTheUserIsOnceHeAllowsThat) {
   fetch({});
   EXPECT_THAT(server.calls("GET /advertising/ads").back().target, Not(HasSubstr("cellid")));
 
-  ann.say(R"({"requestListChange":{"type":"global","elements":[{"name":"locationReporting","value":{"enabled":true}}]}})");
-  ann.say(R"({"reportLocation":{"latitude":"51.123456789","longitude":"-0.00005","accuracy":"5","timeOfFix":"1"}})");
+  ann.say(
+      R"({"requestListChange":{"type":"global","elements":[{"name":"locationReporting","value":{"enabled":true}}]}})");
+  ann.say(
+      R"({"reportLocation":{"latitude":"51.123456789","longitude":"-0.00005","accuracy":"5","timeOfFix":"1"}})");
   fetch({});
   EXPECT_THAT(server.calls("GET /advertising/ads").back().target,
               testing::EndsWith("&lat=51.123456&lon=-0.00005&cellid=12345"));
