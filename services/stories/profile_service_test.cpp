@@ -1,5 +1,3 @@
-#include <gmock/gmock.h>
-
 #include "programs/server/services/avatars.h"
 #include "programs/server/services/directory.h"
 #include "programs/server/services/profiles.h"
@@ -118,7 +116,7 @@ TEST_F(ProfileService, AVanityPinIsSetOnceAndLeadsToItsOwner) {
   server.use<Profiles>()->profiles[bob.registrationId].vanityPin = "bobby";
   EXPECT_EQ(sets(bob, "rob"), "Refused");
   bob.seesIn("user", R"({"vanityPin":"bobby"})");
-  EXPECT_THAT(ann.log() + bob.log(), testing::Not(testing::HasSubstr("annie")));
+  EXPECT_EQ((ann.log() + bob.log()).find("annie"), std::string::npos);
 }
 
 TEST_F(ProfileService, AnOrganisationIsJoinedSearchedAndLeft) {
@@ -141,6 +139,10 @@ TEST_F(ProfileService, AnOrganisationIsJoinedSearchedAndLeft) {
   ann.say(R"({"refreshOrgInfo":{}})");
   ann.seesIn("user", R"({"org":{"department":"Research"}})");
 
+  // Only an entry that the organisation doesn't keep itself is the phone's to remove.
+  setPolicy(true, R"({"cloudds.policy.invalid":"true","userEmail":"a@b","internalOrgId":"acme"})");
+  ann.seesIn("user", R"({"org":{"email":"a@b"}})");
+  ann.seesIn("user", R"({"org":{"email":"a@b"}})");  // with the directory's answer
   setPolicy(false, "");
   EXPECT_EQ(server.awaitCall("DELETE /directory/*").query["orgId"], "acme");
 }

@@ -289,7 +289,7 @@ void User::assignCookie(MasterDb& db, std::int32_t value) {
 }
 
 void User::setVanityPin(MasterDb& db, const std::string& value) {
-  YUL_LOG(5) << *this << ": Assigning vanity pin=" << value;
+  YUL_LOG(5) << *this << ": Assigning vanity pin=*sensitive*";
   prv_assign(db, "VanityPin", &User::vanityPin, value, VanityPinChanged);
 }
 

@@ -1,0 +1,98 @@
+#include <gmock/gmock.h>
+
+#include "runtime/text/files.h"
+#include "testing/story.h"
+
+namespace testing_support {
+namespace {
+
+// Bob has a chat with Ann and a conference with Ann and Cat, and has backed them up.
+struct Restore : Story {
+  void SetUp() override {
+    startAsContacts({ann, bob, cat});
+    write(ann, chat = startChat(ann, bob), "hello");
+    write(bob, reads(bob, "hello"), "hello Ann");
+    ann.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"},{"pin":"$"}],
+                                   "subject":"s"}})",
+            conference, bob.pin, cat.pin);
+    cat.seesIn("message", R"({"type":"ConfWeJoined"})");
+    write(ann, conference, "hello all");
+    reads(bob, "hello all");
+    eventually("the report", [&] { return bob.sql(undelivered).empty(); });
+
+    bob.say(R"({"requestListChange":{"type":"global","elements":[
+                {"name":"dataBackup","value":{"backupFile":"b.bak"}}]}})");
+    bob.seesGlobal("dataBackup", R"({"lastBackup":"*"})");
+    history = bob.sql(allMessages);
+    ASSERT_TRUE(yul::string::readFile(bob.home() / "backup/b.bak", file));
+  }
+
+  static void write(Phone& phone, const std::string& to, const char* text) {
+    phone.say(R"({"textMessage":{"to":["$"],"text":"$"}})", to, text);
+  }
+  // The conversation in which it arrives.
+  static std::string reads(Phone& phone, const char* text) {
+    return "kmxpim://conversation/" +
+           phone.seesIn("message", R"({"incoming":true,"message":"$"})", text)["conv"].str();
+  }
+
+  void setUpWithFile(Phone& phone, const char* request) {
+    std::filesystem::create_directories(phone.home() / "backup");
+    yul::string::writeFile(phone.home() / "backup/b.bak", file, 0600);
+    phone.forget();
+    phone.start();
+    phone.logIn();
+    phone.say(R"({"$":{"migrationMessage":"","restoreFile":"b.bak"}})", request);
+    phone.seesGlobal("setupState", R"({"state":"Success"})");
+  }
+
+  void goesOn(Phone& phone) {
+    phone.seesGlobal("dataBackup", R"({"backupFile":"b.bak"})");
+    EXPECT_EQ(phone.sql(allMessages), history);
+    const std::string own = phone.seesIn("conversation", R"({"isConference":false})")["conversationUri"];
+    const std::string all = phone.seesIn("conversation", R"({"isConference":true})")["conversationUri"];
+    EXPECT_EQ(phone.element("message", R"({"id":"2"})", own)["message"], "hello Ann");
+
+    write(phone, own, "I am back");
+    EXPECT_EQ(reads(ann, "I am back"), chat);
+    write(ann, chat, "welcome");
+    EXPECT_EQ(reads(phone, "welcome"), own);
+    write(phone, all, "here too");
+    EXPECT_EQ(reads(ann, "here too"), conference);
+    write(cat, reads(cat, "here too"), "good");
+    EXPECT_EQ(reads(phone, "good"), all);
+  }
+
+  static constexpr char allMessages[] =
+      "select C.ExternalId, C.Flags, T.Ordinal, U.RegIdIdent, T.Type, T.State, T.Flags, T.Timestamp,"
+      " T.ExternalId, T.Content from TextMessages T join Conversations C using (ConversationId)"
+      " join Participants P using (ParticipantId) join Users U using (UserId) order by 1, 3";
+  static constexpr char undelivered[] =
+      "select 1 from TextMessages where Content = 'hello Ann' and State < 4";
+  const std::string conference = "kmxpim://conversation/k1";
+  std::string chat, file;
+  std::vector<std::string> history;
+};
+
+TEST_F(Restore, OnTheSameDevice) {
+  bob.wipe();
+  setUpWithFile(bob, "setupSkip");
+  goesOn(bob);
+}
+
+TEST_F(Restore, OnANewDevice) {
+  Phone next(server, {"2e000005", bob.registrationId, bob.ecoId, "Bob's next"});
+  setUpWithFile(next, "setupDeviceSwitch");
+  for (Phone* contact : {&ann, &cat}) contact->seesIn("user", R"({"pin":"$"})", next.pin);
+  goesOn(next);
+}
+
+TEST_F(Restore, NotForAnotherAccount) {
+  setUpWithFile(dan, "setupSkip");
+  EXPECT_THAT(dan.list("conversation"), testing::IsEmpty());
+  EXPECT_EQ(dan.global("dataBackup")["backupFile"], "");
+  dan.awaitLog("Decompression error");
+}
+
+}  // namespace
+}  // namespace testing_support
