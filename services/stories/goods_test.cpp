@@ -3,7 +3,7 @@
 #include "programs/server/services/profiles.h"
 #include "programs/server/services/upgrades.h"
 #include "runtime/text/files.h"
-#include "testing/story.h"
+#include "testing/services_story.h"
 
 namespace testing_support {
 namespace {
@@ -34,7 +34,7 @@ TEST_F(Shopping, AStickerGoesToSomebodyWhoLacksItsPack) {
   server.use<Goods>()->packs["cats"] = {"purr", "hiss"};
   server.use<server::Profiles>()->profiles[ann.registrationId].stickerPacks = {"cats", "cats"};
   startAsContacts({ann, bob});
-  ann.pass();
+  passWithToken(ann);
   const Json pack = ann.seesIn("stickerPack", R"({"externalId":"cats","isOwner":true})");
   ann.seesIn("localStickerPack", R"({"id":"$"})", pack["id"]);
   ann.seesGlobal("stickerState", R"({"state":"None"})");
@@ -94,10 +94,11 @@ TEST_F(Shopping, APartnerApplicationIsAddedAndItsTokenCountsOnce) {
 }
 
 TEST_F(Story, AnUpgradeIsSuggestedThenForced) {
-  ann.options.settings.core = {{"upgrade.minCheckInterval", "1"}, {"upgrade.maxCheckInterval", "1"}};
+  ann.options.settings.core = {{"upgrade.minCheckInterval", "1"},
+                               {"upgrade.maxCheckInterval", "1"}};
   server.use<server::Upgrades>()->current = "2";
   startAsStrangers({ann});
-  ann.pass();
+  passWithToken(ann);
   ann.seesGlobal("upgradeNotification",
                  R"({"showNotification":true,"forceUpgrade":false,"skipsRemaining":"3"})");
   server.awaitCall("GET /upgrade/*", 3);  // the same again is no news

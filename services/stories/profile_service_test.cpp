@@ -4,7 +4,7 @@
 #include "programs/server/services/routing.h"
 #include "runtime/text/files.h"
 #include "testing/pictures.h"
-#include "testing/story.h"
+#include "testing/services_story.h"
 
 namespace testing_support {
 namespace {
@@ -15,7 +15,8 @@ struct ProfileService : Story {
   static std::string chooseAvatar(Phone& phone, std::uint32_t width) {
     const std::string picture = makeJpeg(samplePixels(width, 64));
     yul::string::writeFile(phone.home() / "me.jpg", picture, 0600);
-    phone.say(R"({"requestChangeAvatar":{"file":"$","type":"image/jpeg"}})", phone.home() / "me.jpg");
+    phone.say(R"({"requestChangeAvatar":{"file":"$","type":"image/jpeg"}})",
+              phone.home() / "me.jpg");
     return picture;
   }
 
@@ -32,7 +33,7 @@ struct ProfileService : Story {
 
   // Vanity PINs can be set once the phone knows that it has none.
   static void knowsItsVanityPin(Phone& phone) {
-    phone.pass();
+    passWithToken(phone);
     phone.awaitLog("Successfully restored vanity pin");
   }
 };
@@ -62,7 +63,7 @@ TEST_F(ProfileService, TheDateOfBirthGoesThereAndComesBack) {
   ann.options.country = bob.options.country = "CA";
   server.use<Profiles>()->profiles[bob.registrationId].dateOfBirth = 631152000000;
   startAsStrangers({ann, bob});
-  ann.pass(), bob.pass();
+  passWithToken(ann), passWithToken(bob);
   bob.seesGlobal("channelsState", R"({"state":"Enabled"})");
 
   ann.seesGlobal("channelsState", R"({"state":"Disabled"})");
@@ -82,10 +83,11 @@ TEST_F(ProfileService, APinIsLookedUp) {
 
 TEST_F(ProfileService, ABlockIsKnownToBothSides) {
   startAsStrangers({ann, bob});
-  for (Phone* phone : {&ann, &bob}) phone->pass();
+  for (Phone* phone : {&ann, &bob}) passWithToken(*phone);
   server.awaitCall("POST */outercircle/ack", 2);
   ann.awaitLog("Successfully ack'd block list");
-  ann.say(R"({"addUserBlockedItem":{"regId":1002,"pin":"$","types":["IncomingMessage"]}})", bob.pin);
+  ann.say(R"({"addUserBlockedItem":{"regId":1002,"pin":"$","types":["IncomingMessage"]}})",
+          bob.pin);
   const Json item = ann.seesIn("userBlockedItem", R"({"type":"IncomingMessage"})");
   bob.seesIn("userBlockedItem", R"({"type":"OutgoingMessage"})");
 
@@ -121,14 +123,16 @@ TEST_F(ProfileService, AVanityPinIsSetOnceAndLeadsToItsOwner) {
 
 TEST_F(ProfileService, AnOrganisationIsJoinedSearchedAndLeft) {
   const auto setPolicy = [&](bool isActive, const char* entitlements) {
-    server.use<server::Routing>()->setPolicy(ann, "protected.policy.invalid", isActive, entitlements);
+    server.use<server::Routing>()->setPolicy(ann, "protected.policy.invalid", isActive,
+                                             entitlements);
   };
   ann.options.policies = true;
   bob.setUp();
   server.use<server::Directory>()->entries = {{1001, {"", "Sales"}}, {1002, {"acme"}}};
   startAsStrangers({ann});
   knowsItsVanityPin(ann);
-  setPolicy(true, R"({"cloudds.policy.invalid":"true","activedirectoryenabled.policy.invalid":"true",
+  setPolicy(true,
+            R"({"cloudds.policy.invalid":"true","activedirectoryenabled.policy.invalid":"true",
                       "userEmail":"ann@acme.invalid","internalOrgId":"acme"})");
   ann.seesIn("user", R"({"org":{"orgId":"acme","department":"Sales"}})");
 

@@ -49,8 +49,10 @@ struct Restore : Story {
   void goesOn(Phone& phone) {
     phone.seesGlobal("dataBackup", R"({"backupFile":"b.bak"})");
     EXPECT_EQ(phone.sql(allMessages), history);
-    const std::string own = phone.seesIn("conversation", R"({"isConference":false})")["conversationUri"];
-    const std::string all = phone.seesIn("conversation", R"({"isConference":true})")["conversationUri"];
+    const std::string own =
+        phone.seesIn("conversation", R"({"isConference":false})")["conversationUri"];
+    const std::string all =
+        phone.seesIn("conversation", R"({"isConference":true})")["conversationUri"];
     EXPECT_EQ(phone.element("message", R"({"id":"2"})", own)["message"], "hello Ann");
 
     write(phone, own, "I am back");
@@ -64,7 +66,8 @@ struct Restore : Story {
   }
 
   static constexpr char allMessages[] =
-      "select C.ExternalId, C.Flags, T.Ordinal, U.RegIdIdent, T.Type, T.State, T.Flags, T.Timestamp,"
+      "select C.ExternalId, C.Flags, T.Ordinal, U.RegIdIdent, T.Type, T.State, T.Flags, "
+      "T.Timestamp,"
       " T.ExternalId, T.Content from TextMessages T join Conversations C using (ConversationId)"
       " join Participants P using (ParticipantId) join Users U using (UserId) order by 1, 3";
   static constexpr char undelivered[] =
