@@ -1,0 +1,133 @@
+#include "messaging/stories/account_story.h"
+#include "protocol/packet.h"
+
+namespace {
+
+using namespace testing_support;
+using namespace yul::yul_im;
+using server::ContactBook;
+using testing::ElementsAre;
+
+struct ContactLists : AccountStory {
+  std::string uriOf(const Phone& contact) {
+    return ann.element("pinToUser", fill(R"({"pin":"$"})", contact.pin))["userUri"];
+  }
+  void addCategory(int id, const char* name) {
+    ann.say(R"({"requestListAdd":{"type":"category","elements":[{"id":$,"name":"$"}]}})", id, name);
+  }
+
+  // Changes Ann's list on the server; she hears of it, unless that gets lost.
+  void change(const std::function<void(ContactBook&)>& edit, bool isTold = true) {
+    const auto service = messaging();
+    auto& book = service->records.at(ann.registrationId).book;
+    edit(book);
+    if (isTold) service->send(ann.pin, *book.delta());
+  }
+  void demandRestore() {
+    messaging()->send(ann.pin, ContactListUpdate(0, {}, {}, {}, {}, {}, 1, {}, ContactListOperation::DeltaUpdate, {}, {}, ResultCode::TransactionIdExpired, {}));
+  }
+};
+
+TEST_F(ContactLists, ChangesMadeOfflineReachTheServer) {
+  ann.setUp({bob, cat, dan});
+  server.stopRelay();
+  start({ann});
+  addCategory(2, "Wrok");
+  addCategory(3, "Gone");
+  ann.say(R"({"requestListChange":{"type":"category","elements":[{"id":2,"name":"Work"}]}})");
+  ann.say(R"({"requestChangeCategory":{"contacts":["$"],"newCategoryId":2}})", uriOf(bob));
+  ann.say(R"({"requestListChange":{"type":"user","elements":[{"uri":"$","nickname":"Kitty"}]}})", uriOf(cat));
+  ann.say(R"({"contactRemove":{"uri":"$"}})", uriOf(dan));
+  ann.say(R"({"requestListRemove":{"type":"category","elements":[{"id":3}]}})");
+  ann.settle();
+  ann.kill();
+
+  server.startRelay();
+  ann.start();
+  ann.pass();
+  EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2 Work", "2b000002 in 2 ", "2c000003 in 1 Kitty"));
+}
+
+TEST_F(ContactLists, AChangeOutlastsABusyServer) {
+  startAsContacts({ann});
+  messaging()->refusals[Message::ContactListUpdate] = ResultCode::ServerBusy;
+  addCategory(2, "Work");
+  ann.awaitLog("resultCode=ServerBusy");
+  ann.pass();
+  EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2 Work"));
+}
+
+TEST_F(ContactLists, TheServersChangesArriveAlsoWhenSomeAreMissed) {
+  ann.setUp({bob});
+  start({ann});
+  change([&](auto& book) { book.put({cat.pin, cat.registrationId, "Cat"}); });
+  ann.seesIn("recentUpdate", R"({"type":"NewContact"})");
+
+  change([&](auto& book) { book.remove(bob.pin); }, false);
+  change([&](auto& book) { book.remove("77777777"); }, false);  // whom she doesn't know
+  change([&](auto& book) { book.put({dan.pin, dan.registrationId, "Dan"}); });
+  ann.seesRemoved("contact", R"({"uri":"*"})");
+  EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2c000003 in 1 ", "2d000004 in 1 "));
+
+  // A change of her own shows the gap.
+  change([&](auto& book) { book.remove(cat.pin); }, false);
+  ann.say(R"({"requestListChange":{"type":"user","elements":[{"uri":"$","nickname":"D"}]}})", uriOf(dan));
+  ann.seesRemoved("contact", R"({"uri":"kmxpim://user/id/2"})");
+}
+
+TEST_F(ContactLists, AFullListComesInPiecesInAnyOrder) {
+  ann.setUp({bob});
+  server.enrol(ann, crowd(250));
+  start({ann});
+  messaging()->unanswered = {Message::ContactListUpdateRequest};
+  demandRestore();
+  const auto packet = awaitSent(Message::ContactListUpdateRequest);
+  addCategory(2, "Not on the server yet");
+  ann.settle();
+
+  Deserializer content(packet.data);
+  const ContactListUpdateRequest request(content.begin, content.end);
+  const auto pieces = messaging()->records.at(ann.registrationId).book.answer(request);
+  for (const int piece : {1, 0, 1, 2}) messaging()->send(ann.pin, *pieces.at(piece));
+  ann.seesRemoved("contact", R"({"uri":"*"})");
+  EXPECT_EQ(inStep(ann).size(), 252u);
+}
+
+TEST_F(ContactLists, AListThatIsTooLongRemovesNobody) {
+  auto people = crowd(150);
+  ann.options.settings.core["database.master.config.maxContacts"] = "120";
+  ann.setUp({people.front()});  // he is in the piece that comes last
+  server.enrol(ann, people);
+  start({ann});
+  demandRestore();
+  ann.awaitLog("Applied ContactListUpdate");
+  EXPECT_EQ(ann.list("contact").size(), 51u);
+}
+
+TEST_F(ContactLists, TheServerIsAskedToRemoveWhatCantBeAContact) {
+  startAsContacts({ann});
+  change([&](auto& book) {
+    book.put({.pin = "no PIN"});
+    book.put({ann.pin, ann.registrationId});
+    book.put({.pin = bob.pin});
+  });
+  ann.seesIn("contact", R"({"uri":"*"})");
+  EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2b000002 in 1 "));
+}
+
+TEST_F(ContactLists, ContactsWithoutAKeyAgreeOnOneAndProveTheirPartingWithIt) {
+  ann.setUp();
+  bob.setUp({ann});
+  start({ann, bob});
+  change([&](auto& book) { book.put({bob.pin, bob.registrationId, "Bob"}); });
+  ann.awaitLog("Created new encryption key");
+
+  ann.say(R"({"contactRemove":{"uri":"$"}})", uriOf(bob));
+  bob.seesRemoved("contact", R"({"uri":"*"})");
+  bob.seesRemoved("categoryContents", R"({"userUri":"*"})");
+  EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts"));
+  EXPECT_THAT(inStep(bob), ElementsAre("1 Contacts"));
+  EXPECT_EQ(countSent(Message::DeleteContactBlob), 1u);
+}
+
+}  // namespace
