@@ -13,8 +13,8 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 struct Registering : AccountStory {
-  // Coming to the front repeats all that is unanswered.
-  Registering() { ann.options.settings.core["server.retryDelay"] = "0"; }
+  // Then coming to the front repeats at once what is unanswered.
+  void loseNoTime() { ann.options.settings.core["server.retryDelay"] = "0"; }
 
   void signUp(Phone& phone) {
     phone.logIn();
@@ -183,6 +183,7 @@ struct Interrupted : Registering, testing::WithParamInterface<std::tuple<Step, b
 TEST_P(Interrupted, TheUserCanFinish) {
   const auto [step, isKilled] = GetParam();
   if (step.isKnown) server.enrol({"2f000006", ann.registrationId, ann.ecoId, "Ann"}, {bob});
+  if (!isKilled) loseNoTime();
   messaging()->unanswered = {step.request};
   const auto interrupt = [&, step = step, isKilled = isKilled] {
     awaitSent(step.request);
@@ -216,6 +217,7 @@ INSTANTIATE_TEST_SUITE_P(
     });
 
 TEST_F(Registering, ANegotiationThatIsCutOffBeginsAgain) {
+  loseNoTime();
   const auto isDevy = [](const server::Packet& packet) {
     return packet.contentType == "KEYNEGO" && !packet.data.starts_with("NEGO");
   };

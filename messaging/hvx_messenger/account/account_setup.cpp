@@ -16,7 +16,6 @@
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
 #include "runtime/guarded.h"
-#include "runtime/unbuilt.h"
 #include "services/backup/backup_manager.h"
 #include "services/goods/virtual_goods_manager.h"
 #include "services/policy/intersect_messenger.h"
@@ -34,17 +33,10 @@
 #include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
-namespace {
 
 using data::Globals;
 using data::SyncState;
-
-// A component's turn in the pass: when it fails, those behind it still get theirs.
-void turn(const HvxMessenger& messenger, auto call) {
-  yul::guarded(messenger, [&] { yul::whenBuilt(call); });
-}
-
-}  // namespace
+using yul::guarded;
 
 AccountSetup::AccountSetup(HvxMessenger& owner, const HvxMessenger::Neighbours& core)
     : Concern(owner, core), lastState_(core.profile.setupState()) {}
@@ -69,7 +61,7 @@ void AccountSetup::doServerRequests() {
 // Finds out whether the user has an account, so that he can be asked what to do.
 void AccountSetup::prv_beforeConsent() {
   const auto& profile = core_.profile;
-  turn(owner_, [&] { core_.upgrades.check(); });
+  guarded(owner_, [&] { core_.upgrades.check(); });
   if (profile.qaidState() == data::QaidState::Unknown || prv_waitForQaidToken()) return;
 
   if (profile.isWhitelabel()) {
@@ -116,12 +108,12 @@ void AccountSetup::prv_bringAccountHere() {
   } else if (profile->migrationPin) {
     report(owner_.deviceSwitching->start());
   }
-  turn(owner_, [&] { core_.bus.doAvatarRequests(); });
+  guarded(owner_, [&] { core_.bus.doAvatarRequests(); });
 }
 
 void AccountSetup::prv_restoreBackup() {
   const data::DataBackup::Changes backups{.path = core_.profile->restoreFile};
-  turn(owner_, [&] {
+  guarded(owner_, [&] {
     if (data::Conversation::exists(core_.db)) {
       YUL_LOG(5) << owner_ << ": Ignoring restore file since conversations already exist";
     } else if (core_.backup.restore(*backups.path)) {
@@ -140,22 +132,23 @@ void AccountSetup::prv_restoreBackup() {
   doServerRequests();
 }
 
+// When one fails, those behind it still have their turn.
 void AccountSetup::prv_upkeep() {
-  turn(owner_, [&] { owner_.serverProfile->sendUpdate(); });
-  turn(owner_, [&] { owner_.contactList->processRequests(); });
-  turn(owner_, [&] { core_.bus.doRequests(); });
-  turn(owner_, [&] { core_.goods.startTransfers(); });
-  turn(owner_, [&] { core_.goods.startContentUpdateCheck(); });
-  turn(owner_, [&] { core_.transfers.cloud->retry(); });
-  turn(owner_, [&] { core_.upgrades.check(); });
+  guarded(owner_, [&] { owner_.serverProfile->sendUpdate(); });
+  guarded(owner_, [&] { owner_.contactList->processRequests(); });
+  guarded(owner_, [&] { core_.bus.doRequests(); });
+  guarded(owner_, [&] { core_.goods.startTransfers(); });
+  guarded(owner_, [&] { core_.goods.startContentUpdateCheck(); });
+  guarded(owner_, [&] { core_.transfers.cloud->retry(); });
+  guarded(owner_, [&] { core_.upgrades.check(); });
   prv_pokePolicies();
-  turn(owner_, [&] { core_.vanityPins.refreshVanityPin(); });
-  turn(owner_, [&] { core_.users.processBlockedUserRequests(); });
-  turn(owner_, [&] { core_.clientStatus.start(); });
+  guarded(owner_, [&] { core_.vanityPins.refreshVanityPin(); });
+  guarded(owner_, [&] { core_.users.processBlockedUserRequests(); });
+  guarded(owner_, [&] { core_.clientStatus.start(); });
 }
 
 void AccountSetup::prv_pokePolicies() {
-  if (core_.policies) turn(owner_, [&] { core_.policies->poke(); });
+  if (core_.policies) guarded(owner_, [&] { core_.policies->poke(); });
 }
 
 // True while there is none; the pass is repeated when it has come.
@@ -168,7 +161,7 @@ bool AccountSetup::prv_waitForQaidToken() {
     core_.token.getToken([this] {
       YUL_LOG(5) << owner_ << ": QAID token refreshed; calling doServerRequests()";
       isWaitingForToken_ = false;
-      yul::guarded(owner_, [this] { doServerRequests(); });
+      guarded(owner_, [this] { doServerRequests(); });
     });
   }
   return true;
@@ -193,7 +186,7 @@ void AccountSetup::checkStateChange() {
   }
   core_.uiMessenger.globals->publish("setupState");
   core_.sdk.setupStateChanged(state == SyncState::Success);
-  turn(owner_, [&] { core_.channels.resync->onSetupStateChanged(state); });
+  guarded(owner_, [&] { core_.channels.resync->onSetupStateChanged(state); });
 }
 
 void AccountSetup::onRegistrationResult(SetupFailure failure) {

@@ -9,7 +9,6 @@
 #include "runtime/log/log.h"
 #include "runtime/text/files.h"
 #include "runtime/text/utf.h"
-#include "runtime/unbuilt.h"
 #include "security/crypto_error.h"
 #include "security/kp_crypto.h"
 #include "store/stats.h"
@@ -43,7 +42,7 @@ void SetupRequests::windowState(const UiRequest& request) {
   } else {
     messenger.setup->doServerRequests();
   }
-  yul::whenBuilt([&] { core_.channels.resync->resyncIfDue(); });
+  core_.channels.resync->resyncIfDue();
 }
 
 // Who the user is.
