@@ -22,14 +22,16 @@ struct AccountStory : Story {
     return server.awaitPacket([=](const auto& packet) { return carries(packet, type); }, nth);
   }
   std::size_t countSent(yul::yul_im::Message::type type) {
-    return std::ranges::count_if(server.packets(), [=](const auto& packet) { return carries(packet, type); });
+    return std::ranges::count_if(server.packets(),
+                                 [=](const auto& packet) { return carries(packet, type); });
   }
 
   // Categories and contacts, a line for each.
   static Lines listOn(Phone& phone) {
     return phone.sql(
         "select CategoryId || ' ' || Name from Categories union all"
-        " select Pin || ' in ' || CategoryId || ' ' || Nickname from Contacts join Users using (UserId)"
+        " select Pin || ' in ' || CategoryId || ' ' || Nickname from Contacts join Users using "
+        "(UserId)"
         " order by 1");
   }
   Lines listOnServer(const Phone& phone) {
@@ -40,7 +42,8 @@ struct AccountStory : Story {
       lines.push_back(std::to_string(id) + ' ' + category.name);
     }
     for (const auto& contact : book.contacts) {
-      lines.push_back(contact.pin + " in " + std::to_string(contact.category) + ' ' + contact.nickname);
+      lines.push_back(contact.pin + " in " + std::to_string(contact.category) + ' ' +
+                      contact.nickname);
     }
     std::ranges::sort(lines);
     return lines;

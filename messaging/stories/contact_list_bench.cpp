@@ -18,11 +18,17 @@ void restoreContacts(benchmark::State& state) {
     const auto begin = std::chrono::steady_clock::now();
     ann.say(R"({"setupSkip":{}})");
     AccountStory::isSetUp(ann);
-    state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
+    state.SetIterationTime(
+        std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
   }
   state.SetItemsProcessed(state.iterations() * state.range());
 }
-BENCHMARK(restoreContacts)->Arg(200)->Arg(2000)->Iterations(5)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(restoreContacts)
+    ->Arg(200)
+    ->Arg(2000)
+    ->Iterations(5)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
 void listContacts(benchmark::State& state) {
   World world;
@@ -36,6 +42,11 @@ void listContacts(benchmark::State& state) {
   }
   state.SetItemsProcessed(state.iterations() * state.range());
 }
-BENCHMARK(listContacts)->Arg(200)->Arg(2000)->Iterations(50)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(listContacts)
+    ->Arg(200)
+    ->Arg(2000)
+    ->Iterations(50)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -24,7 +24,9 @@ struct ContactLists : AccountStory {
     if (isTold) service->send(ann.pin, *book.delta());
   }
   void demandRestore() {
-    messaging()->send(ann.pin, ContactListUpdate(0, {}, {}, {}, {}, {}, 1, {}, ContactListOperation::DeltaUpdate, {}, {}, ResultCode::TransactionIdExpired, {}));
+    messaging()->send(
+        ann.pin, ContactListUpdate(0, {}, {}, {}, {}, {}, 1, {}, ContactListOperation::DeltaUpdate,
+                                   {}, {}, ResultCode::TransactionIdExpired, {}));
   }
 };
 
@@ -36,7 +38,8 @@ TEST_F(ContactLists, ChangesMadeOfflineReachTheServer) {
   addCategory(3, "Gone");
   ann.say(R"({"requestListChange":{"type":"category","elements":[{"id":2,"name":"Work"}]}})");
   ann.say(R"({"requestChangeCategory":{"contacts":["$"],"newCategoryId":2}})", uriOf(bob));
-  ann.say(R"({"requestListChange":{"type":"user","elements":[{"uri":"$","nickname":"Kitty"}]}})", uriOf(cat));
+  ann.say(R"({"requestListChange":{"type":"user","elements":[{"uri":"$","nickname":"Kitty"}]}})",
+          uriOf(cat));
   ann.say(R"({"contactRemove":{"uri":"$"}})", uriOf(dan));
   ann.say(R"({"requestListRemove":{"type":"category","elements":[{"id":3}]}})");
   ann.settle();
@@ -45,7 +48,8 @@ TEST_F(ContactLists, ChangesMadeOfflineReachTheServer) {
   server.startRelay();
   ann.start();
   ann.pass();
-  EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2 Work", "2b000002 in 2 ", "2c000003 in 1 Kitty"));
+  EXPECT_THAT(inStep(ann),
+              ElementsAre("1 Contacts", "2 Work", "2b000002 in 2 ", "2c000003 in 1 Kitty"));
 }
 
 TEST_F(ContactLists, AChangeOutlastsABusyServer) {
@@ -71,7 +75,8 @@ TEST_F(ContactLists, TheServersChangesArriveAlsoWhenSomeAreMissed) {
 
   // A change of her own shows the gap.
   change([&](auto& book) { book.remove(cat.pin); }, false);
-  ann.say(R"({"requestListChange":{"type":"user","elements":[{"uri":"$","nickname":"D"}]}})", uriOf(dan));
+  ann.say(R"({"requestListChange":{"type":"user","elements":[{"uri":"$","nickname":"D"}]}})",
+          uriOf(dan));
   ann.seesRemoved("contact", R"({"uri":"kmxpim://user/id/2"})");
 }
 

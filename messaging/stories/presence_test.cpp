@@ -12,7 +12,8 @@ struct Presence : AccountStory {
 
   // A notification of Ann's to Bob, as another client might write it.
   void notify(Kind::type kind, const std::function<void(NotificationDataBlob&)>& write) {
-    NotificationDataBlob message(kind, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {});
+    NotificationDataBlob message(kind, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {},
+                                 {}, {}, {}, {});
     write(message);
     messaging()->send(bob.pin, message, ann);
   }
@@ -26,7 +27,8 @@ TEST_F(Presence, NameStatusAndPersonalMessageReachAContactWhoWasAway) {
   startAsContacts({ann, bob});
   bob.stop();
   ann.say(R"({"profileChange":{"displayName":"Annie","personalMessage":"at sea"}})");
-  ann.say(R"({"requestListChange":{"type":"global","elements":[{"name":"statusMessageId","value":{"id":2}}]}})");
+  ann.say(
+      R"({"requestListChange":{"type":"global","elements":[{"name":"statusMessageId","value":{"id":2}}]}})");
   bob.start();
   bob.seesIn("user", R"({"displayName":"Annie"})");
   bob.seesIn("user", R"({"personalMessage":"at sea"})");
@@ -62,7 +64,8 @@ TEST_F(Presence, PlaceAndZoneAreShownOnlyWhenWantedAndOldClientsGetOldZones) {
 
 TEST_F(Presence, MusicIsToldOnceAndEndsWithItsTrack) {
   startAsContacts({ann, bob, cat});
-  cat.say(R"({"requestListChange":{"type":"global","elements":[{"name":"receiveMusicUpdates","value":false}]}})");
+  cat.say(
+      R"({"requestListChange":{"type":"global","elements":[{"name":"receiveMusicUpdates","value":false}]}})");
   cat.settle();
   ann.say(R"({"profileChange":{"location":"FR","showLocationTimezone":true}})");
   ann.say(R"({"nowPlayingUpdate":{"artist":"Band","track":"Skipped","duration":1}})");
@@ -74,7 +77,9 @@ TEST_F(Presence, MusicIsToldOnceAndEndsWithItsTrack) {
   EXPECT_EQ(bob.element("user", peer)["location"], "FR");
   EXPECT_EQ(bob.list("recentUpdate").size(), 1u);
   eventually("Cat to be left out", [&] {
-    return ann.sql("select Pin from Users join Contacts using (UserId) where MediaUpdatesBlockedExpiry") == Lines{cat.pin};
+    return ann.sql(
+               "select Pin from Users join Contacts using (UserId) where "
+               "MediaUpdatesBlockedExpiry") == Lines{cat.pin};
   });
 }
 
@@ -100,7 +105,8 @@ TEST_F(Presence, AContactsNewDeviceIsConfirmed) {
   ann.sql("update Profile set MigrationPersonalMessage = 'moved'");
   bob.sql("update Users set Pin = '2f000006' where UserId = 1");
   start({ann, bob});
-  messaging()->send(bob.pin, ChangeInfoBlob(ann.pin, "Ann", "2f000006", {}, {}, {}, {}, {}, {}), ann);
+  messaging()->send(bob.pin, ChangeInfoBlob(ann.pin, "Ann", "2f000006", {}, {}, {}, {}, {}, {}),
+                    ann);
 
   bob.seesIn("user", R"({"pin":"2a000001"})");
   bob.seesIn("recentUpdate", R"({"type":"PersonalMessage"})");
@@ -111,16 +117,37 @@ TEST_F(Presence, AContactsNewDeviceIsConfirmed) {
 
 TEST_F(Presence, AnAvatarFromTheServerIsStoredAndANoticeRemovesIt) {
   startBobAlone();
-  messaging()->send(bob.pin, DisplayImageUpdate(ann.registrationId, ResultCode::Ok, 0, 1, "image/png", "bytes", "abc123", {}));
+  messaging()->send(bob.pin, DisplayImageUpdate(ann.registrationId, ResultCode::Ok, 0, 1,
+                                                "image/png", "bytes", "abc123", {}));
   bob.seesIn("user", R"({"avatarHash":"abc123"})");
   notify(Kind::Avatar, [](auto& message) { message.displayImageFlag = DisplayImageFlag::None; });
   bob.seesIn("user", R"({"avatarHash":""})");
 }
 
+TEST_F(Presence, APlaceReachesAContactAndAStrangerIsToldThatHeIsNone) {
+  ann.setUp({bob, cat});
+  bob.setUp({ann});
+  cat.setUp();
+  start({ann, bob, cat});
+  ann.say(
+      R"({"requestListAdd":{"type":"location","elements":[{"uiId":"here","latitude":"48.85","longitude":"2.35","city":"Paris"}]}})");
+  ann.say(R"({"locationSend":{"uiId":"here","to":["$","$"]}})", startChat(ann, bob),
+          startChat(ann, cat));
+
+  bob.seesIn("location", R"({"latitude":"48.85","longitude":"2.35","city":"Paris"})");
+  bob.seesIn("message", R"({"type":"Location","incoming":true})");
+  ann.seesIn("message", R"({"type":"ContactReInvite"})");
+  for (const auto& packet : server.packets())
+    EXPECT_EQ(packet.data.find("48.85"), std::string::npos);
+}
+
 TEST_F(Presence, WhoIsNoLongerAContactSuggestsAnInvitationOnce) {
   startBobAlone();
   for (int i = 0; i < 2; ++i) {
-    messaging()->send(bob.pin, ContactVerification(false, {}, {}, {}, {}, ContactVerification::State::Failed, {}, {}, {}, {}), ann);
+    messaging()->send(bob.pin,
+                      ContactVerification(false, {}, {}, {}, {}, ContactVerification::State::Failed,
+                                          {}, {}, {}, {}),
+                      ann);
   }
   bob.seesIn("message", R"({"type":"ContactReInvite"})");
   bob.awaitLog("Ignoring duplicate ContactVerification::Failed");

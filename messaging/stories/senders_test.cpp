@@ -29,21 +29,26 @@ struct Senders : AccountStory {
   }
   static auto order(BlockCommand::type command) {
     return std::make_unique<PlatformControlRequest>(
-        7, std::unique_ptr<PluginInfo>(new PluginInfo(1, 0, {}, {}, {}, {}, {}, {}, {}, {})), command);
+        7, std::unique_ptr<PluginInfo>(new PluginInfo(1, 0, {}, {}, {}, {}, {}, {}, {}, {})),
+        command);
   }
 };
 
 TEST_F(Senders, NoContactSpeaksForTheServer) {
   List<MessageTle> messages;
-  messages.emplace_back(new DeviceSwitched(ann.registrationId, ann.pin, bob.pin, keys::proofOf(keys::readyPassword)));
-  messages.emplace_back(new DisplayImageUpdate(bob.registrationId, ResultCode::Ok, 0, 1, {}, {}, {}, {}));
+  messages.emplace_back(
+      new DeviceSwitched(ann.registrationId, ann.pin, bob.pin, keys::proofOf(keys::readyPassword)));
+  messages.emplace_back(
+      new DisplayImageUpdate(bob.registrationId, ResultCode::Ok, 0, 1, {}, {}, {}, {}));
   messages.emplace_back(new ChannelAddressUpdate("channel", {}, bob.pin));
   messages.emplace_back(new SharedGroupPinUpdateRequest(1, "group", 1, "pin", 1));
-  messages.emplace_back(new RegistrationResponse(ResultCode::InvalidCredentials, 1, {}, {}, {}, {}, {}, {}, {}));
+  messages.emplace_back(
+      new RegistrationResponse(ResultCode::InvalidCredentials, 1, {}, {}, {}, {}, {}, {}, {}));
   messages.emplace_back(new ContactListUpdate(0, {}, {}, {}, {}, {}, 2, {}, {}, {}, {}, {}, {}));
   messages.push_back(order(BlockCommand::Block));
   for (const auto& message : messages) {
-    isDropped(*message, bob, fill("Ignoring YUL_IM $ from 2b000002; must be from a server", message->name()));
+    isDropped(*message, bob,
+              fill("Ignoring YUL_IM $ from 2b000002; must be from a server", message->name()));
   }
   server.deliver(ann.pin, {.from = bob.pin, .contentType = "YUL_IM", .data = {0x10, 104, 0}});
   ann.awaitLog("Ignoring YUL_IM SharedGroupRecoveryResponse");
@@ -53,7 +58,8 @@ TEST_F(Senders, NoContactSpeaksForTheServer) {
 }
 
 TEST_F(Senders, TheServerSendsAwayOnlyWithThePassword) {
-  messaging()->send(ann.pin, DeviceSwitched(ann.registrationId, ann.pin, bob.pin, keys::proofOf("a guess")));
+  messaging()->send(ann.pin,
+                    DeviceSwitched(ann.registrationId, ann.pin, bob.pin, keys::proofOf("a guess")));
   ann.awaitLog("doesn't matches the hashed device registrationPassword");
   messaging()->send(ann.pin, Like("feed", true));
   ann.awaitLog("must be from a PIN");
@@ -62,11 +68,16 @@ TEST_F(Senders, TheServerSendsAwayOnlyWithThePassword) {
 
 TEST_F(Senders, AStrangerIsNoContact) {
   isDropped(Like("feed", true), cat, "Ignoring YUL_IM Like from non-contact");
-  isDropped(ContactKeyExchange(true, "key", 1, {}), cat, "Ignoring YUL_IM ContactKeyExchange from non-contact");
-  isDropped(RegistrationInfo("password", 5, {}), cat, "Ignoring RegistrationInfo message from non-contact");
-  isDropped(ServiceRequest(ServiceRequest::RequestCode::PasswordRequest, {}), cat, "Failed to update user when processing ServiceRequest");
-  isDropped(ChangeInfoBlob(cat.pin, "Bob", bob.pin, {}, {}, {}, {}, {}, {}), cat, "user found by old PIN has a different regId");
-  isDropped(ChangeInfoBlob(cat.pin, "Ann", ann.pin, {}, {}, {}, {}, {}, {}), {cat.pin, ann.registrationId}, "Failed to process YUL_IM ChangeInfoBlob");
+  isDropped(ContactKeyExchange(true, "key", 1, {}), cat,
+            "Ignoring YUL_IM ContactKeyExchange from non-contact");
+  isDropped(RegistrationInfo("password", 5, {}), cat,
+            "Ignoring RegistrationInfo message from non-contact");
+  isDropped(ServiceRequest(ServiceRequest::RequestCode::PasswordRequest, {}), cat,
+            "Failed to update user when processing ServiceRequest");
+  isDropped(ChangeInfoBlob(cat.pin, "Bob", bob.pin, {}, {}, {}, {}, {}, {}), cat,
+            "user found by old PIN has a different regId");
+  isDropped(ChangeInfoBlob(cat.pin, "Ann", ann.pin, {}, {}, {}, {}, {}, {}),
+            {cat.pin, ann.registrationId}, "Failed to process YUL_IM ChangeInfoBlob");
   EXPECT_THAT(ann.sql("select Pin from Users"), testing::UnorderedElementsAre(ann.pin, bob.pin));
   EXPECT_EQ(countSent(Message::RegistrationInfo), 0u);
 
@@ -78,7 +89,8 @@ TEST_F(Senders, OnlyAnOldClientEndsAContactWithoutProof) {
   const auto sendBare = [&] {
     server.deliver(ann.pin, {.from = bob.pin, .contentType = "YUL_IM", .data = {0x10, 20, 0}});
   };
-  isDropped(DeleteContactBlob("bm8gcHJvb2YgYXQgYWxsIQ==", {}), bob, "verification of encrypted device PIN failed");
+  isDropped(DeleteContactBlob("bm8gcHJvb2YgYXQgYWxsIQ==", {}), bob,
+            "verification of encrypted device PIN failed");
   sendBare();
   ann.awaitLog("encryptedDevicePin is missing");
   EXPECT_EQ(ann.list("contact").size(), 1u);
@@ -115,7 +127,9 @@ TEST_F(Senders, TheClientReportsItselfAgainAndAgain) {
 
 TEST_F(Senders, ASourceHasOneSystemMessage) {
   const auto push = [&](const char* id, const char* message) {
-    server.push(ann.pin, "A2P", fill(R"({"content":{"systemMessage":{"source":"news","message":$}},"id":"$"})", Raw{message}, id));
+    server.push(ann.pin, "A2P",
+                fill(R"({"content":{"systemMessage":{"source":"news","message":$}},"id":"$"})",
+                     Raw{message}, id));
   };
   push("bad", R"({"title":"no body"})");
   push("1", R"({"title":"Hello","body":"first"})");
@@ -124,7 +138,8 @@ TEST_F(Senders, ASourceHasOneSystemMessage) {
   push("2", R"({"body":"second"})");
   ann.seesRemoved("systemMessage", R"({"id":"1"})");
 
-  ann.say(R"({"requestListChange":{"type":"systemMessage","elements":[3,{"id":"9","read":true},{"id":"2","read":true}]}})");
+  ann.say(
+      R"({"requestListChange":{"type":"systemMessage","elements":[3,{"id":"9","read":true},{"id":"2","read":true}]}})");
   EXPECT_EQ(ann.sees(R"({"listChange":{"type":"systemMessage"}})")["elements"].items().size(), 1u);
   ann.seesGlobal("hasNewSystemMessage", "false");
   ann.say(R"({"requestListRemove":{"type":"systemMessage","elements":[{"id":"2"}]}})");

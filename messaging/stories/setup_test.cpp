@@ -50,7 +50,8 @@ TEST_F(Registering, AKnownAccountComesBackToItsDevice) {
   signUp(ann);
 
   ann.seesGlobal("setupAccount", R"("Existing")");
-  ann.seesIn("user", R"({"uri":"kmxpim://user/id/0","displayName":"Ann","personalMessage":"back soon"})");
+  ann.seesIn("user",
+             R"({"uri":"kmxpim://user/id/0","displayName":"Ann","personalMessage":"back soon"})");
   EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2b000002 in 1 ", "2c000003 in 1 "));
   EXPECT_THAT(ann.list("recentUpdate"), IsEmpty());
 }
@@ -84,8 +85,9 @@ TEST_F(Registering, FromTheFileOfAnOldDevice) {
     ann.say(R"({"setupRestoreFromFile":{"migrationMessage":"","filename":"$"}})", file);
   };
   const auto record = [&](const std::string& key) {
-    return fill(R"({"Database":{"Records":[{"RegistrationIdKey":$,"RegistrationKey":"$","ContactIdKey":"2F000006"}]}})",
-                ann.registrationId, key);
+    return fill(
+        R"({"Database":{"Records":[{"RegistrationIdKey":$,"RegistrationKey":"$","ContactIdKey":"2F000006"}]}})",
+        ann.registrationId, key);
   };
 
   const std::pair<std::string, const char*> failures[] = {
@@ -110,10 +112,14 @@ TEST_F(Registering, WhatTheUserGetsWrongStartsItAnew) {
 
   // Nothing on this platform could read the server's mail.
   const std::pair<const char*, const char*> addresses[] = {
-      {"", "EmailNotValid"}, {"nobody@example.org", "EmailNotValid"}, {"Ann@Example.org", "PermanentServerError"}};
+      {"", "EmailNotValid"},
+      {"nobody@example.org", "EmailNotValid"},
+      {"Ann@Example.org", "PermanentServerError"}};
   for (const auto& [address, error] : addresses) {
     ann.logIn();
-    ann.say(R"({"setupRestoreFromEmail":{"migrationMessage":"","address":"$","subject":"","body":""}})", address);
+    ann.say(
+        R"({"setupRestoreFromEmail":{"migrationMessage":"","address":"$","subject":"","body":""}})",
+        address);
     ann.sees(R"({"setupError":{"error":"$"}})", error);
   }
   signUp(ann);
@@ -204,7 +210,8 @@ TEST_P(Interrupted, TheUserCanFinish) {
 
 INSTANTIATE_TEST_SUITE_P(
     , Interrupted,
-    testing::Combine(testing::Values(Step{"Authentication", Message::QaidAuthenticationRequest, true},
+    testing::Combine(testing::Values(Step{"Authentication", Message::QaidAuthenticationRequest,
+                                          true},
                                      Step{"Registration", Message::NewRegistrationRequest, false},
                                      Step{"FirstCategory", Message::ContactListUpdate, false},
                                      Step{"ReRegistration", Message::ReRegistrationRequest, true},
@@ -213,7 +220,8 @@ INSTANTIATE_TEST_SUITE_P(
                                      Step{"Switch", Message::DeviceSwitch, true}),
                      testing::Bool()),
     [](const auto& info) {
-      return std::get<0>(info.param).name + std::string(std::get<1>(info.param) ? "Killed" : "Lost");
+      return std::get<0>(info.param).name +
+             std::string(std::get<1>(info.param) ? "Killed" : "Lost");
     });
 
 TEST_F(Registering, ANegotiationThatIsCutOffBeginsAgain) {
@@ -227,7 +235,8 @@ TEST_F(Registering, ANegotiationThatIsCutOffBeginsAgain) {
   start({ann});
   ann.say(R"({"qaidCredentials":{"ecoId":"eco-a","pin":"2a000001"}})");
   server.awaitPacket(isDevy);
-  server.deliver(ann.pin, {.from = bob.pin, .contentType = "KEYNEGO"});  // no answer of the server's
+  server.deliver(ann.pin,
+                 {.from = bob.pin, .contentType = "KEYNEGO"});  // no answer of the server's
   ann.awaitLog("Ignoring KEYNEGO from");
   ann.pass();
   server.awaitPacket(isDevy, 2);
@@ -242,7 +251,10 @@ struct Registered : Registering {
   Registered() { startAsContacts({ann}); }
   void rename(const char* name) { ann.say(R"({"profileChange":{"displayName":"$"}})", name); }
   void serverKnowsHerAs(const std::string& name) {
-    eventually("her name", [&] { const auto lock = messaging(); return server.findAccount(ann.pin)->displayName == name; });
+    eventually("her name", [&] {
+      const auto lock = messaging();
+      return server.findAccount(ann.pin)->displayName == name;
+    });
   }
 };
 
@@ -258,7 +270,8 @@ TEST_F(Registered, TheServiceIsDisabledAndComesBack) {
 
 TEST_F(Registered, AServerThatIsGoneIsReplaced) {
   server.intercept([isFirst = true](const server::Packet& packet) mutable {
-    const bool fails = carries(packet, Message::UserProfileRequest) && std::exchange(isFirst, false);
+    const bool fails =
+        carries(packet, Message::UserProfileRequest) && std::exchange(isFirst, false);
     return fails ? std::optional(Verdict{Fate::Refuse, 6}) : std::nullopt;
   });
   rename("Annie");
@@ -277,9 +290,10 @@ TEST_F(Registered, ANameThatChangesAgainBeforeTheAnswerStillArrives) {
 
 TEST_F(Registered, TheServerMovesHerAndThenNoLongerKnowsHer) {
   const auto askToRegister = [&] {
-    messaging()->send(ann.pin, ReRegistrationRequest(
-        1, {}, server::keys::encrypt(server::keys::readyDeviceKey, ann.pin), ann.registrationId, {},
-        {}, {}, "srv2", {}, {}, "KMX_P2P_TPA", {}, {}, {}));
+    messaging()->send(
+        ann.pin, ReRegistrationRequest(
+                     1, {}, server::keys::encrypt(server::keys::readyDeviceKey, ann.pin),
+                     ann.registrationId, {}, {}, {}, "srv2", {}, {}, "KMX_P2P_TPA", {}, {}, {}));
   };
   askToRegister();
   EXPECT_EQ(awaitSent(Message::ReRegistrationRequest).to, "srv2");
