@@ -1,6 +1,6 @@
 #include <benchmark/benchmark.h>
 
-#include "messaging/stories/account_story.h"
+#include "testing/account_story.h"
 
 // Through a real process, with the time that its screen takes to read what it is shown.
 namespace {

@@ -1,5 +1,5 @@
-#include "messaging/stories/account_story.h"
 #include "protocol/contacts/notifications.h"
+#include "testing/account_story.h"
 
 namespace {
 

@@ -1,4 +1,3 @@
-#include "messaging/stories/account_story.h"
 #include "programs/server/services/messaging/keys.h"
 #include "protocol/account/platform_control.h"
 #include "protocol/chats/channel_messages.h"
@@ -6,6 +5,7 @@
 #include "protocol/contacts/app_box.h"
 #include "protocol/contacts/notifications.h"
 #include "protocol/groups/shared_group.h"
+#include "testing/account_story.h"
 
 // Who may send what, and what the server may tell a phone to do.
 namespace {

@@ -1,7 +1,7 @@
 #include <fstream>
 
-#include "messaging/stories/account_story.h"
 #include "programs/server/services/messaging/keys.h"
+#include "testing/account_story.h"
 
 namespace {
 
