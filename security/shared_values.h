@@ -20,6 +20,8 @@ inline constexpr std::string_view secondaryKeyLabel = "kmx-secondary";
 inline constexpr std::string_view passphraseLabel = "kmx-passphrase-v1";
 inline constexpr std::string_view exchangeLabel = "kmx-key-exchange-cipher-v1";
 inline constexpr std::string_view proofLabel = "kmx-pok";
+// The same for the keys of a join to a protected group.
+inline constexpr std::string_view groupJoinLabel = "kmx-group-join-exchange-v1";
 
 // Stands for the security answer of an invitation without a question: the default of the setting
 // invitation.defaultPassword.

@@ -57,6 +57,8 @@ inline constexpr char typing[] = "IMT:";
 inline constexpr char lists[] = "Lists:";
 inline constexpr char listComments[] = "ListC:";
 inline constexpr char metadata[] = "~Metadata:";  // then the whole name of the other table
+inline constexpr char messagesMetadata[] = "~Metadata:IM:";
+inline constexpr char listsMetadata[] = "~Metadata:Lists:";
 inline constexpr char chatOrder[] = "#CHATORDER:";
 inline constexpr char localMessages[] = "#IM:";
 }  // namespace tables

@@ -13,6 +13,7 @@ class PinSet {
  public:
   void add(const yul::pin::Pin& pin);  // but not the one that stands for none
   void add(const std::string& text);   // logs what is no PIN
+  void remove(const yul::pin::Pin& pin) { pins_.erase(pin); }
   void removeAll(const PinSet& others);
 
   const std::set<yul::pin::Pin>& pins() const { return pins_; }

@@ -57,8 +57,7 @@ void Core::onTransportConnected(bool connected) {
   prv_initialize();
   retryToSendUnackedMessages();
   auto& requests = *core_.syncSender.memberRequests;
-  yul::whenBuilt(
-      [&] { connected ? requests.startMembersRequests() : requests.stopMembersRequests(); });
+  connected ? requests.startMembersRequests() : requests.stopMembersRequests();
 }
 
 void Core::prv_onProfileValidated() {
@@ -80,7 +79,7 @@ void Core::prv_initialize() {
   YUL_LOG(5) << logName << "::prv_initialize "
              << "transport connection established and profile validated";
   yul::whenBuilt([this] { core_.groups.versions->updateKgxServiceVersion(); });
-  yul::whenBuilt([this] { core_.syncSender.sendPingMessages(pingInterval); });
+  core_.syncSender.sendPingMessages(pingInterval);
   initialised_ = true;
 }
 

@@ -333,17 +333,25 @@ utils::PinSet GeneralDatabase::getQuestionableGroupMembers(std::uint32_t groupId
 
 // Messages
 
-bool GeneralDatabase::addIncomingMessage(const msg::MessageContext& message) {
-  return succeeds(Failure(2, "::addIncomingMessage: Error adding context in database: "), [&] {
-    Query(db_,
-          "insert or replace into IncomingKGXDMessages (Id, RemotePin, RetryCount, Value) "
-          "values (@id, @pin, @retryCount, @value)")
-        .bind("@id", message.messageId)
+std::optional<std::uint32_t> GeneralDatabase::addIncomingMessage(
+    const msg::MessageContext& message) {
+  const auto insert = [&](std::uint32_t id) {
+    return Query(db_,
+                 "insert or ignore into IncomingKGXDMessages (Id, RemotePin, RetryCount, Value) "
+                 "values (@id, @pin, @retryCount, @value)")
+        .bind("@id", id)
         .bind("@pin", message.sender)
         .bind("@retryCount", message.retryCount)
         .bind("@value", yul::db::Bytes{message.message.bytes()})
         .run();
-  });
+  };
+  std::uint32_t id = message.messageId;
+  if (!succeeds(Failure(2, "::addIncomingMessage: Error adding context in database: "), [&] {
+        while (!insert(id)) ++id;
+      })) {
+    return {};
+  }
+  return id;
 }
 
 bool GeneralDatabase::getAllIncomingMessages(std::vector<msg::MessageContext>& messages) {

@@ -61,7 +61,8 @@ class GeneralDatabase {
   utils::PinSet getQuestionableGroupMembers(std::uint32_t groupId, std::uint64_t age);
 
   // Messages of members that aren't processed yet. Each is handed out twice at most.
-  bool addIncomingMessage(const msg::MessageContext& message);
+  // Each sender counts for itself: a message whose id is taken gets a free one, which is answered.
+  std::optional<std::uint32_t> addIncomingMessage(const msg::MessageContext& message);
   bool getAllIncomingMessages(std::vector<msg::MessageContext>& messages);
   bool deleteIncomingMessage(std::uint32_t messageId);
 

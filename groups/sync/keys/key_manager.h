@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "groups/common/member_key.h"
 #include "groups/common/pin_set.h"
@@ -18,6 +20,7 @@ namespace kgx::core {
 // group.
 class KeyManager {
  public:
+  static constexpr char logName[] = "KGX::core::KeyManager";
   enum class Use { Signing, Encryption };
   // The joiner's way to a protected group's key.
   struct JoinKeyExchange {
@@ -54,10 +57,13 @@ class KeyManager {
   bool deleteMemberKey(std::uint32_t groupId, const Pin& member);  // whether its record went
   std::optional<utils::MemberKey> getMemberKey(std::uint32_t groupId, const Pin& member);
   std::optional<database::Record> getMemberKeyRecord(std::uint32_t groupId, const Pin& member);
+  std::vector<database::Record> getAllMemberKeyRecords(std::uint32_t groupId);
 
   // A protected group's key. All these throw yul::crypto::crypto_error.
   void generateSymmetricKey(const data::Group& group);
   std::string loadSymmetricKey(const data::Group& group);
+  void storeSymmetricKey(const data::Group& group, const std::string& key);
+  void updateSymmetricKeyFromRecord(std::uint32_t groupId, const database::Record& record);
   JoinKeyExchange createJoinKeyExchange(const std::string& uniqueName, const Pin& inviter,
                                         const Pin& joiner, const std::string& secret);
   // Stores the group's key, and answers the confirmation key.
@@ -65,10 +71,34 @@ class KeyManager {
                                            const Pin& joiner, const std::string& secret,
                                            const std::string& encryptedGroupKey);
 
+  // For messages of protected groups, and of plain ones (0: of no group). A signature is r, then s.
+  // These throw yul::crypto::crypto_error, too.
+  std::string sign(std::string_view prefix, std::string_view data);
+  bool verify(const Pin& member, std::string_view prefix, std::string_view data,
+              std::string_view signature);
+  std::string sharedSecretWithMember(const Pin& member);
+  std::string signUnprotected(std::uint32_t groupId, std::string_view data);
+  bool verifySignature(std::uint32_t groupId, const Pin& member, std::string_view data,
+                       std::string_view signature);
+
   const Options options;
 
  private:
+  struct JoinKeys;
+
+  bool prv_saveKeys(const data::Group& group, utils::MemberKey key,
+                    const database::Record* source = nullptr);
+  std::optional<utils::MemberKey> prv_readMemberKey(std::uint32_t groupId, const Pin& member);
+  std::optional<utils::MemberKey> prv_getKeysFromLabels(utils::MemberKey key,
+                                                        const char* operation);
+  std::optional<database::Record> prv_getKeyRecordFromLabelRecord(const database::Record& stored);
+  void prv_removeLabels(std::uint32_t groupId, const Pin& member);
+  JoinKeys prv_findSymmetricComponents(const std::string& uniqueName, const Pin& inviter,
+                                       const Pin& joiner, const std::string& secret) const;
+  const std::string& prv_grouplessSigningKey();
+
   const Neighbours core_;
+  std::string grouplessSigningKey_;  // once it was needed
 };
 
 }  // namespace kgx::core

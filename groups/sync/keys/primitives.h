@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "groups/forward.h"
 #include "groups/sync/keys/key_pair.h"
 
 namespace kgx::crypto {
@@ -11,6 +12,9 @@ namespace kgx::crypto {
 // The engine's own cryptography, on the curve secp521r1. Unless a line says otherwise, a failure is
 // logged and answers nothing.
 std::optional<PublicPrivateKeyPair> generateRandomKeyPair();
+// For a join to a plain group: the base point of the pair comes from the secret.
+std::optional<PublicPrivateKeyPair> generateEncryptionKeysUnprotected(
+    std::string_view secret, const yul::crypto::KpCrypto& crypto);
 
 // R, then s.
 std::optional<std::string> calculateMessageSignature(const std::string& privateKey,

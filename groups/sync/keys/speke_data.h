@@ -22,6 +22,7 @@ class SpekeData {
 
  private:
   PublicPrivateKeyPair keys_;
+  const yul::crypto::KpCrypto* crypto_;
 };
 
 }  // namespace kgx::crypto

@@ -3,19 +3,29 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <list>
 #include <memory>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "groups/forward.h"
 
+namespace kgx::msg::kgxd {
+struct IncomingKgxdMessage;
+}
+
 namespace kgx::sync {
 
+class Greetings;
+class MemberInfoRecords;
 class MembershipRecords;
 class RecordRules;
 
 // Applies what the members of a group send, a few pieces at a turn of the loop.
 class GroupSyncReceiver {
  public:
+  static constexpr char logName[] = "KGX::sync::GroupSyncReceiver";
   struct Neighbours {
     yul::io::AsyncLoop& loop;
     const core::Profile& profile;
@@ -46,16 +56,32 @@ class GroupSyncReceiver {
   GroupSyncReceiver(const GroupSyncReceiver&) = delete;
   GroupSyncReceiver& operator=(const GroupSyncReceiver&) = delete;
 
+  // Deletes the stored message when it is through with it.
+  void onMessageReceived(const data::Group& group, msg::kgxd::IncomingKgxdMessage message);
+  bool isPending(std::uint32_t storedId) const;
   void erasePendingMessages(std::optional<std::uint32_t> groupId);  // of one group or all
 
  private:
+  struct PendingMessage;
+
+  void prv_processMessages();
+  void prv_handle(PendingMessage& entry);
+  void prv_handleNonMember(const PendingMessage& entry);
+  void prv_handleCreateTableMessage(const std::string& table, const PendingMessage& entry);
+  void prv_handleMembersRequest(const std::vector<utils::Member>& members,
+                                const PendingMessage& entry);
+
   const Neighbours core_;
+  std::list<PendingMessage> pending_;
+  std::shared_ptr<yul::io::TimerTask> nextBatch_;
 
  public:
   const Options options;
 
   const std::unique_ptr<RecordRules> records;                  // which of two records wins
   const std::unique_ptr<MembershipRecords> membershipRecords;  // those about the group itself
+  const std::unique_ptr<MemberInfoRecords> memberInfo;         // names, avatars, registration ids
+  const std::unique_ptr<Greetings> greetings;                  // hellos
 };
 
 }  // namespace kgx::sync

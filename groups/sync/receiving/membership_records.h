@@ -13,9 +13,13 @@ class MembershipRecords : public yul::Concern<GroupSyncReceiver> {
 
   bool handleGroupMembersMessage(const ReceivedRecord& in);
   bool handleAdminMessage(const ReceivedRecord& in);
-  bool handleMemberInfoMessage(const ReceivedRecord& in);
   bool handleStatusMessageMessage(const ReceivedRecord& in);
   bool handleServerMessage(const ReceivedRecord& in);
+
+ private:
+  bool prv_handleAdminFlag(const ReceivedRecord& in, const data::Group& group);
+  bool prv_handleIcon(const database::Record& record, const data::Group& group);
+  bool prv_showGroup(std::uint32_t groupId);
 };
 
 }  // namespace kgx::sync

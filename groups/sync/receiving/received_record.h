@@ -19,6 +19,7 @@ enum class RecordOperation {
 
 // A record that a member has sent, as the manager of its kind gets it.
 struct ReceivedRecord {
+  bool isDeletion() const { return !record.text() && !record.bytes(); }
   bool isIgnored() const { return operation >= RecordOperation::UpdateIgnored; }
 
   std::uint32_t groupId;

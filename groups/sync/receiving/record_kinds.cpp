@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "groups/common/record_names.h"
 #include "groups/common/text.h"
 #include "groups/core/chat/chat_manager.h"
 #include "groups/core/chat/chat_receiving.h"
@@ -12,9 +13,11 @@
 #include "groups/media/appointments/group_calendar_manager.h"
 #include "groups/media/pictures/incoming_pictures.h"
 #include "groups/media/pictures/picture_manager.h"
+#include "groups/sync/receiving/member_info_records.h"
 #include "groups/sync/receiving/membership_records.h"
 #include "groups/sync/receiving/received_record.h"
 #include "runtime/log/log.h"
+#include "runtime/text/printed.h"
 
 namespace kgx::sync {
 
@@ -23,11 +26,15 @@ namespace {
 using Context = RecordKind::Context;
 using enum RecordKind::When;
 
-constexpr char logName[] = "KGX::sync::GroupSyncReceiver";
+constexpr auto& logName = GroupSyncReceiver::logName;
 
 template <bool (MembershipRecords::*handle)(const ReceivedRecord&)>
 bool membership(const Context& to, const ReceivedRecord& in) {
-  return (to.members.*handle)(in);
+  return (*to.receiver.membershipRecords.*handle)(in);
+}
+
+bool memberInfo(const Context& to, const ReceivedRecord& in) {
+  return to.receiver.memberInfo->handleMemberInfoMessage(in);
 }
 
 bool accept(const Context&, const ReceivedRecord&) { return true; }
@@ -42,6 +49,9 @@ bool typing(const Context& to, const ReceivedRecord& in) {
   if (member == Pin() || !table || table->empty()) {
     YUL_LOG(2) << logName << "::prv_handleImtMessage: pin or conversation table name is empty.";
   } else {
+    YUL_LOG(7) << logName << "::prv_handleImtMessage: Record is (" << member << ", "
+               << printableName(*table) << ") for Group " << in.groupId << " and tableName "
+               << printableName(in.table);
     to.core.typing.handleImtListUpdate(in.groupId, member, *table);
   }
   return true;
@@ -96,18 +106,18 @@ bool appointment(const Context& to, const ReceivedRecord& in) {
 constexpr RecordKind kinds[] = {
     {tables::groupMembers, Always, membership<&MembershipRecords::handleGroupMembersMessage>},
     {tables::admin, IfApplied, membership<&MembershipRecords::handleAdminMessage>},
-    {tables::memberInfo, IfApplied, membership<&MembershipRecords::handleMemberInfoMessage>},
+    {tables::memberInfo, IfApplied, memberInfo},
     {tables::statusMessage, IfApplied, membership<&MembershipRecords::handleStatusMessageMessage>},
     {tables::server, IfApplied, membership<&MembershipRecords::handleServerMessage>},
 
     {tables::messages, InsteadOfStoring, chatMessage},
     {tables::contexts, InsteadOfStoring, chatMessage},
     {tables::typing, InsteadOfStoring, typing},
-    {"~Metadata:IM:", IfApplied, conversationMetadata},
+    {tables::messagesMetadata, IfApplied, conversationMetadata},
 
     {tables::lists, IfApplied, taskItem},
     {tables::listComments, IfApplied, taskComment},
-    {"~Metadata:Lists:", IfApplied, taskListMetadata},
+    {tables::listsMetadata, IfApplied, taskListMetadata},
 
     {tables::pictures, IfApplied, picture},
     {tables::pictureCaptions, IfApplied, picture},
@@ -126,6 +136,19 @@ const RecordKind* findRecordKind(std::string_view table) {
   const auto kind = std::ranges::find_if(
       kinds, [&](const RecordKind& each) { return table.starts_with(each.tablePrefix); });
   return kind == std::end(kinds) ? nullptr : kind;
+}
+
+bool isSharedTable(std::string_view table) {
+  return table.starts_with(tables::metadata) ? findRecordKind(table) != nullptr
+                                             : !tables::isLocal(table);
+}
+
+std::string printableName(std::string_view table) {
+  for (const char* prefix : {tables::messages, tables::messagesMetadata, tables::contexts,
+                             tables::lists, tables::listsMetadata, tables::listComments}) {
+    if (table.starts_with(prefix)) return prefix;
+  }
+  return yul::string::printed(utils::escape(table));
 }
 
 }  // namespace kgx::sync

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "groups/forward.h"
@@ -11,7 +12,7 @@ namespace kgx::sync {
 struct RecordKind {
   struct Context {
     const GroupSyncReceiver::Neighbours& core;
-    MembershipRecords& members;
+    GroupSyncReceiver& receiver;
   };
   enum When {
     InsteadOfStoring,
@@ -25,5 +26,10 @@ struct RecordKind {
 };
 
 const RecordKind* findRecordKind(std::string_view table);  // null: its records are only stored
+
+// Whether members may write to a table at all.
+bool isSharedTable(std::string_view table);
+// For the log: without the name of a conversation or list.
+std::string printableName(std::string_view table);
 
 }  // namespace kgx::sync

@@ -1,11 +1,169 @@
 #include "groups/sync/receiving/record_rules.h"
 
-#include "runtime/unbuilt.h"
+#include "groups/common/record_names.h"
+#include "groups/core/host/profile.h"
+#include "groups/storage/database_manager.h"
+#include "groups/sync/keys/key_manager.h"
+#include "groups/sync/receiving/member_info_records.h"
+#include "groups/sync/receiving/record_kinds.h"
+#include "runtime/log/log.h"
+#include "security/crypto_error.h"
 
 namespace kgx::sync {
 
+namespace {
+
+using database::Record;
+using enum RecordOperation;
+
+constexpr auto& logName = GroupSyncReceiver::logName;
+constexpr char weighing[] = "::prv_processRecord: ";
+
+}  // namespace
+
 void RecordRules::handleRecordMessage(ReceivedRecord in) {
-  yul::unbuilt("kgx::sync::RecordRules::handleRecordMessage", in);
+  YUL_LOG(5) << logName << " <Record> id=" << in.messageId << " groupId=" << in.groupId
+             << " table=" << printableName(in.table) << ' ' << in.record
+             << " from pin=" << in.sender;
+  if (!prv_isAdmitted(in)) return;
+  const RecordKind* kind = findRecordKind(in.table);
+  const bool isStored = !kind || kind->when != RecordKind::InsteadOfStoring;
+  if (isStored && !prv_processRecord(in)) {
+    YUL_LOG(2) << logName << " </Record> cannot write to database";
+  } else if (!kind) {
+    YUL_LOG(6) << logName << " </Record> ignored " << printableName(in.table);
+  } else if ((kind->when == RecordKind::IfApplied && in.isIgnored()) ||
+             kind->handle({core_, owner_}, in) || !isStored) {
+    YUL_LOG(6) << logName << " </Record>";
+  } else {
+    YUL_LOG(2) << logName << " </Record> handler failed";
+  }
+}
+
+bool RecordRules::prv_isAdmitted(const ReceivedRecord& in) {
+  const std::string& key = in.record.key;
+  const auto drop = [&](const char* what) {
+    YUL_LOG(6) << logName << " dropping " << what << " for table=" << printableName(in.table);
+    return false;
+  };
+  if (!isSharedTable(in.table)) return drop("record");
+  if (in.table.starts_with(tables::metadata) && key == keys::owner) return drop("Owner record");
+  if (in.table.starts_with(tables::listsMetadata) && key == keys::ttl) return drop("TTL record");
+  // Only admins delete conversations.
+  if (in.table.starts_with(tables::messagesMetadata) && key == keys::epoch &&
+      !core_.db.isMemberAdmin(in.groupId, in.sender)) {
+    return drop("Epoch record of a non-admin");
+  }
+  if (in.table == tables::memberInfo && key.ends_with("/R") &&
+      !owner_.memberInfo->validateMemberInfo(in)) {
+    YUL_LOG(5) << logName << " </Record> not saving MI/R.";
+    return false;
+  }
+  return true;
+}
+
+// The newer record wins, and mostly any deletion. Sets the operation; false is a failure.
+bool RecordRules::prv_processRecord(ReceivedRecord& in) {
+  std::uint32_t tableId = core_.db.getTableId(in.groupId, in.table);
+  if (!tableId) {
+    YUL_LOG(7) << logName << weighing << "creating table";
+    tableId = core_.db.createTable(in.groupId, in.table);
+    if (!tableId) {
+      YUL_LOG(2) << logName << weighing << "cannot create DatabaseGroupTable";
+      return false;
+    }
+    in.tableCreated = true;
+  }
+  const auto stored = core_.db.getRecord(in.groupId, tableId, in.record.key);
+  if (!stored) {
+    in.operation = in.isDeletion() ? DeleteIgnored : Created;
+    YUL_LOG(6) << logName << weighing
+               << (in.isDeletion() ? "ignoring delete record (record already deleted)"
+                                   : "creating record");
+    return in.isDeletion() || prv_writeRecord(in, tableId);
+  }
+
+  YUL_LOG(6) << logName << weighing << "record exists: localRecordTime=" << stored->time
+             << " rcvRecordTime=" << in.record.time;
+  bool wins = stored->time < in.record.time;
+  if (!wins && tableId == TableId::GroupMembers) {
+    wins = prv_olderMemberRecordWins(in, *stored);
+  } else if (!wins && in.isDeletion() && tableId >= TableId::FirstFree) {
+    YUL_LOG(5) << logName << weighing << "processing an old delete message";
+    wins = true;
+  }
+  if (!wins) {
+    YUL_LOG(6) << logName << weighing << "ignoring " << (in.isDeletion() ? "delete" : "update")
+               << " record (timestamp in db is newer)";
+    in.operation = in.isDeletion() ? DeleteIgnored : UpdateIgnored;
+    return true;
+  }
+  in.operation = in.isDeletion() ? Deleted : Updated;
+  YUL_LOG(6) << logName << weighing << (in.isDeletion() ? "deleting record" : "updating record");
+  return in.isDeletion() ? prv_deleteRecord(in, tableId) : prv_writeRecord(in, tableId);
+}
+
+// A member may always leave, and the inviter's record replaces one that was made here.
+bool RecordRules::prv_olderMemberRecordWins(const ReceivedRecord& in, const Record& stored) {
+  const Record& record = in.record;
+  YUL_LOG(5) << logName << weighing
+             << "older timestamp in incoming ~GroupMembers from pin=" << in.sender
+             << " record: groupId=" << in.groupId << " key=" << record.key
+             << " time=" << record.time << " author pin=" << record.pinAuthor
+             << " creator pin=" << record.pinCreator << " existing record: time=" << stored.time
+             << " creator pin=" << stored.pinCreator;
+  if (!in.isDeletion()) {
+    if (stored.timeReceived) return false;
+    YUL_LOG(5) << logName << weighing
+               << "remote Time override, update ~GroupMembers record: groupId=" << in.groupId
+               << ", key=" << record.key;
+    return true;
+  }
+  if (record.pinCreator == Pin() || record.time + 1 == stored.time) {
+    YUL_LOG(5) << logName << weighing
+               << "ignoring delete ~GroupMember from QSOS device pin=" << in.sender;
+    return false;
+  }
+  if (in.sender == stored.key) {
+    YUL_LOG(5) << logName << weighing << "delete ~GroupMember at members request";
+    return true;
+  }
+  if (!stored.timeReceived) {
+    YUL_LOG(5) << logName << weighing
+               << "received delete ~GroupMember waiting for Inviter's ~GroupMember";
+  }
+  if (core_.profile.pin != stored.key) {
+    YUL_LOG(5) << logName << weighing
+               << "creating special record for member, groupId=" << in.groupId
+               << ", pin=" << stored.key;
+    core_.db.setSpecialRecord(special_records::ignoreDeleteOf(in.groupId) + stored.key,
+                              std::to_string(utils::nowMs()));
+  }
+  return false;
+}
+
+bool RecordRules::prv_writeRecord(ReceivedRecord& in, std::uint32_t tableId) try {
+  if (tableId == TableId::GroupMembers)
+    return core_.keyManager.createMemberKeyRecord(in.groupId, in.record);
+  if (tableId == TableId::Admin && in.record.key == keys::symmetricKey) {
+    core_.keyManager.updateSymmetricKeyFromRecord(in.groupId, in.record);
+    return true;
+  }
+  return in.operation == Created ? core_.db.createRecord(in.groupId, tableId, in.record)
+                                 : core_.db.updateRecord(in.groupId, tableId, in.record);
+} catch (const yul::crypto::crypto_error& error) {
+  YUL_LOG(2) << logName << " Cannot update symmetric key: " << error.what();
+  return false;
+}
+
+bool RecordRules::prv_deleteRecord(const ReceivedRecord& in, std::uint32_t tableId) {
+  if (tableId != TableId::GroupMembers)
+    return core_.db.deleteRecord(in.groupId, tableId, in.record.key);
+  if (const Pin member = utils::pin::fromString(in.record.key); member != Pin())
+    return core_.keyManager.deleteMemberKey(in.groupId, member);
+  YUL_LOG(2) << logName << "::prv_deleteRecord:  Could not construct Pin from key="
+             << utils::escape(in.record.key);
+  return false;
 }
 
 }  // namespace kgx::sync

@@ -12,6 +12,13 @@ class RecordRules : public yul::Concern<GroupSyncReceiver> {
   using Concern::Concern;
 
   void handleRecordMessage(ReceivedRecord in);
+
+ private:
+  bool prv_isAdmitted(const ReceivedRecord& in);
+  bool prv_processRecord(ReceivedRecord& in);
+  bool prv_olderMemberRecordWins(const ReceivedRecord& in, const database::Record& stored);
+  bool prv_writeRecord(ReceivedRecord& in, std::uint32_t tableId);
+  bool prv_deleteRecord(const ReceivedRecord& in, std::uint32_t tableId);
 };
 
 }  // namespace kgx::sync

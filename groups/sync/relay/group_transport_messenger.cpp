@@ -1,8 +1,33 @@
 #include "groups/sync/relay/group_transport_messenger.h"
 
-#include "runtime/unbuilt.h"
+#include "groups/common/errors.h"
+#include "groups/common/text.h"
+#include "groups/core/host/outside.h"
+#include "groups/core/host/profile.h"
+#include "groups/core/ui/globals_manager.h"
+#include "groups/storage/database_manager.h"
+#include "groups/sync/invitations/invitation_manager.h"
+#include "groups/sync/keys/key_manager.h"
+#include "groups/sync/receiving/group_sync_receiver.h"
+#include "groups/sync/relay/inactive_member_checker.h"
+#include "groups/sync/relay/persisted_hvx_connection.h"
+#include "groups/sync/sending/group_sync_sender.h"
+#include "groups/sync/wire/kgxd_message.h"
+#include "groups/sync/wire/message_context.h"
+#include "runtime/guarded.h"
+#include "runtime/log/log.h"
 
 namespace kgx::sync {
+
+namespace {
+
+using msg::kgxd::IncomingKgxdMessage;
+
+constexpr char logName[] = "KGX::sync::GroupTransportMessenger";
+constexpr std::uint64_t answerInterval = 86400000;  // milliseconds
+constexpr std::size_t uniqueSuffixSize = 8;         // of a group's name
+
+}  // namespace
 
 GroupTransportMessenger::GroupTransportMessenger(Neighbours neighbours, Options options)
     : options(std::move(options)), core_(neighbours) {}
@@ -10,22 +35,148 @@ GroupTransportMessenger::GroupTransportMessenger(Neighbours neighbours, Options 
 void GroupTransportMessenger::sendGroupSyncMessage(const utils::PinSet& destinations,
                                                    const msg::kgxd::OutgoingKgxdMessage& message,
                                                    const hvx::SendOptions& sendOptions) {
-  yul::unbuilt("kgx::sync::GroupTransportMessenger::sendGroupSyncMessage", destinations, message,
-               sendOptions, core_);
-}
-
-void GroupTransportMessenger::onMessageReceived(msg::MessageContext& message) {
-  yul::unbuilt("kgx::sync::GroupTransportMessenger::onMessageReceived", message);
+  if (destinations.pins().empty()) {
+    YUL_LOG(5) << logName << "::sendGroupSyncMessage: 0 destinations for KGXD message";
+    return;
+  }
+  core_.kgxd.sendMessage(destinations, message, sendOptions);
 }
 
 void GroupTransportMessenger::onDeliveryNotificationReceived(const Pin& destination,
                                                              bool delivered) {
-  yul::unbuilt("kgx::sync::GroupTransportMessenger::onDeliveryNotificationReceived", destination,
-               delivered);
+  YUL_LOG(6) << logName << "::onDeliveryNotificationReceived";
+  core_.inactiveMembers.setOutOfCoverage(destination, !delivered);
+}
+
+void GroupTransportMessenger::onMessageReceived(msg::MessageContext& message) {
+  YUL_LOG(6) << logName << "::onMessageReceived ";
+  if (const auto storedId = core_.db.addIncomingMessage(message)) {
+    message.messageId = *storedId;
+  } else {
+    YUL_LOG(2) << logName
+               << "::onMessageReceived database failure. Will still try to process the message";
+  }
+  prv_processReceivedMessage(message);
 }
 
 bool GroupTransportMessenger::processStoredMessages() {
-  yul::unbuilt("kgx::sync::GroupTransportMessenger::processStoredMessages");
+  YUL_LOG(6) << logName << "::processStoredMessages";
+  std::vector<msg::MessageContext> messages;
+  core_.db.getAllIncomingMessages(messages);
+  // Not those that have come in this run, and are waiting for their turn.
+  std::erase_if(messages, [&](auto& each) { return core_.syncReceiver.isPending(each.messageId); });
+  for (auto& message : messages) prv_processReceivedMessage(message);
+  return true;
+}
+
+void GroupTransportMessenger::prv_processReceivedMessage(msg::MessageContext& context) {
+  bool delivered = false;
+  yul::guarded(logName, [&] { delivered = prv_deliver(context); });
+  if (!delivered) core_.db.deleteIncomingMessage(context.messageId);
+}
+
+// Whether the receiver has got it.
+bool GroupTransportMessenger::prv_deliver(msg::MessageContext& context) try {
+  constexpr char operation[] = "::prv_processReceivedMessage: ";
+  const Pin& sender = context.sender;
+  const IncomingKgxdMessage::Head head(context.message);
+  const auto group = core_.db.getGroup(head.groupName, true);
+  if (!group) {
+    YUL_LOG(2) << logName << operation << "cannot find group "
+               << core_.db.getHashedName(head.groupName, true);
+    prv_conditionallySendNackOrGroupLeave(sender, head.isProtected, head.groupName);
+    return false;
+  }
+  auto& keys = core_.keyManager;
+  const bool isMember = keys.getMemberKey(group->id(), sender).has_value();
+  if (!isMember) {
+    YUL_LOG(4) << logName << operation << "cannot load memberKey for pin=" << sender
+               << " from group " << core_.db.getHashedName(head.groupName, true);
+  }
+  auto message = IncomingKgxdMessage::construct(
+      context.message, sender, utils::nowMs(),
+      {.crypto = core_.crypto,
+       .localPin = core_.profile.pin,
+       .groupKey = group->isProtected() ? keys.loadSymmetricKey(*group) : "",
+       .verify = [&](auto... signedData) { return keys.verify(sender, signedData...); },
+       .sharedSecret = [&] { return keys.sharedSecretWithMember(sender); }});
+  if (!message) {
+    core_.outside.count(transport::message, transport::invalidMessage);
+    return false;
+  }
+  message->isMember = isMember;
+  message->storedId = context.messageId;
+  if (isMember) {
+    if (message->newGroupKey && group->isProtected())
+      keys.storeSymmetricKey(*group, *message->newGroupKey);
+    core_.invitations.updateGroupMemberQuestionable(head.groupName, sender, false);
+    core_.inactiveMembers.setOutOfCoverage(sender, false);
+  }
+  core_.syncReceiver.onMessageReceived(*group, std::move(*message));
+  return true;
+} catch (const utils::io_error& error) {
+  YUL_LOG(2) << logName << "::prv_processReceivedMessage: bad message: " << error.what();
+  return false;
+} catch (const yul::db::db_error& error) {
+  YUL_LOG(2) << logName << "::prv_processReceivedMessage: database failure looking for group "
+             << error.what();
+  return false;
+}
+
+void GroupTransportMessenger::prv_conditionallySendNackOrGroupLeave(const Pin& sender,
+                                                                    bool isProtected,
+                                                                    const std::string& groupName) {
+  constexpr char operation[] = "::prv_conditionallySendNackOrGroupLeave: ";
+  const std::uint64_t now = utils::nowMs();
+  std::uint64_t& answered = answered_[{sender, groupName}];
+  if (now - answered < answerInterval) {
+    YUL_LOG(6) << logName << operation << "already sent a recent Nack to pin=" << sender
+               << " for group " << utils::escape(groupName);
+    return;
+  }
+  answered = now;
+  if (!isProtected && prv_conditionallySendGroupLeave(sender, groupName)) return;
+  YUL_LOG(6) << logName << operation << "sending a Nack to pin=" << sender << " for group "
+             << utils::escape(groupName);
+  core_.invitations.sendNackDatum(groupName, sender);
+}
+
+// Empty when the group can't be about to come back.
+std::string GroupTransportMessenger::prv_whyNotLeave(const std::string& groupName) const {
+  if (!core_.globals.isServiceReady())
+    return "Not sending a leave Group because the service is not yet ready.";
+  const std::string because = "not sending leave message because ";
+  std::uint64_t start = 1;
+  if (std::string text; core_.db.getSpecialRecord(special_records::recoveryStarted, text))
+    start = utils::toNumberOr<std::uint64_t>(text, 0);
+  if (!start) return because + "a group recovery has been initiated.";
+  if (const auto now = utils::nowMs(); now < start || now - start < options.recoveryWait)
+    return because + "the questionable period hasn't been passed since recovery was started.";
+  const std::string name =
+      groupName.substr(0, groupName.size() - std::min(groupName.size(), uniqueSuffixSize));
+  if (core_.db.hasGroupRestoreWithDisplayName(name))
+    return because + "there is a group with the name " + name + " waiting to be restored.";
+  return {};
+}
+
+bool GroupTransportMessenger::prv_conditionallySendGroupLeave(const Pin& sender,
+                                                              const std::string& groupName) {
+  constexpr char operation[] = "::prv_conditionallySendGroupLeave: ";
+  if (const std::string reason = prv_whyNotLeave(groupName); !reason.empty()) {
+    YUL_LOG(6) << logName << operation << reason;
+    return false;
+  }
+  YUL_LOG(5) << logName << operation << "sending leave message for group "
+             << core_.db.getHashedName(groupName, true);
+  database::Record leave(core_.profile.pin.text());
+  leave.time = utils::nowMs();
+  leave.setAuthor(core_.profile.pin, core_.profile.registrationId);
+  const auto message = core_.syncSender.createMessage(false, groupName);
+  message->addInnerMessage(msg::kgxd::RecordMessage{tables::groupMembers, std::move(leave)});
+  utils::PinSet destination;
+  destination.add(sender);
+  sendGroupSyncMessage(destination, *message, {.noDeliveryConfirmation = true});
+  return true;
 }
 
 }  // namespace kgx::sync

@@ -1,6 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <string>
+#include <utility>
 
 #include "groups/forward.h"
 
@@ -42,7 +45,16 @@ class GroupTransportMessenger {
   const Options options;
 
  private:
+  void prv_processReceivedMessage(msg::MessageContext& context);
+  bool prv_deliver(msg::MessageContext& context);
+  void prv_conditionallySendNackOrGroupLeave(const Pin& sender, bool isProtected,
+                                             const std::string& groupName);
+  bool prv_conditionallySendGroupLeave(const Pin& sender, const std::string& groupName);
+  std::string prv_whyNotLeave(const std::string& groupName) const;
+
   const Neighbours core_;
+  // When a sender was last told that a group isn't here.
+  std::map<std::pair<Pin, std::string>, std::uint64_t> answered_;
 };
 
 }  // namespace kgx::sync

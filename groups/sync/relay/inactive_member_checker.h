@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
+#include <map>
 
 #include "groups/common/pin_set.h"
 #include "groups/forward.h"
@@ -40,7 +42,15 @@ class InactiveMemberChecker {
   const Options options;
 
  private:
+  bool prv_isTimeForCheck(std::uint32_t groupId);
+  void prv_kickInactiveMembers(const data::Group& group, utils::PinSet& reachable);
+  utils::PinSet prv_longOffline(const utils::PinSet& members) const;
+  void prv_removeGroupMember(const data::Group& group, const Pin& member, const char* state);
+  void prv_checkAdminStatus(const data::Group& group, const utils::PinSet& inactive);
+
   const Neighbours core_;
+  bool checkInProgress_ = false;  // a removal sends, too
+  std::map<std::uint32_t, std::chrono::steady_clock::time_point> lastChecks_;  // by group
 };
 
 }  // namespace kgx::sync

@@ -52,14 +52,38 @@ class PersistedHVXConnection : public database::PersistedConnection {
   yul::hvx::DeliveryResult::type receiveMessage(const yul::hvx::MessageIn& message);
   void receiveDeliveryNotification(const yul::hvx::DeliveryInfo& info);
 
+  bool isSendingAllowed(const std::optional<std::string>& subtype) const override;
+
   const Options options;
 
  private:
+  using Message = database::UnsentMessage;
+  using DeliveryInfo = yul::hvx::DeliveryInfo;
+
   bool pro_retry() override;
+  bool prv_prepareRetry(Message& message, std::uint64_t now);
+  SendResult::type prv_sendMessage(Message& message, bool queueOnly);
+  SendResult::type prv_transmit(const Message& message);
+  void prv_handleSendResult(SendResult::type result, Message& message);
+  void prv_messageDequeued(const yul::hvx::MessageOut& sent,
+                           yul::hvx::RateLimiter::DequeueReason::type reason);
+
+  void prv_handleDeliveryInfoAcked(Message& message);
+  void prv_handleDeliveryInfoDelivered(std::uint32_t id, const utils::PinSet& pins);
+  void prv_handleDeliveryInfoError(DeliveryInfo::Error::type error, const utils::PinSet& pins,
+                                   Message& message);
+  void prv_updateMessageDestinations(const utils::PinSet& settled, Message& message);
+  void prv_finish(const Message& message);
+  const DeliveryListener* prv_listenerOf(const Message& message) const;
+  void prv_notifyDestinations(const utils::PinSet& pins, bool delivered);
+
+  friend std::ostream& operator<<(std::ostream& out, const PersistedHVXConnection& connection);
 
   const Neighbours core_;
   std::map<std::string, DeliveryListener> deliveryListeners_;  // by sub-type
   SendFailedListener sendFailed_;
+  // Those that need no resending any more, but whose delivery a listener waits for; by id.
+  std::map<std::uint32_t, Message> awaited_;
 };
 
 }  // namespace kgx::hvx

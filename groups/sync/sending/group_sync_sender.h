@@ -16,6 +16,7 @@ class TableTransfer;
 // Makes the changes of this device to a group's records: stores them and sends them to the members.
 class GroupSyncSender {
  public:
+  static constexpr char logName[] = "KGX::sync::GroupSyncSender";
   enum class To { Nobody, AllMembers };
   struct Neighbours {
     yul::io::AsyncLoop& loop;
@@ -24,6 +25,7 @@ class GroupSyncSender {
     const yul::crypto::KpCrypto& crypto;
     core::Core& hub;
     core::KeyManager& keyManager;
+    hvx::PersistedHVXConnection& kgxd;
   };
 
   explicit GroupSyncSender(Neighbours neighbours);
@@ -40,12 +42,19 @@ class GroupSyncSender {
                      OpType operation, To to);
   bool createTable(std::uint32_t groupId, const std::string& table, To to);
 
+  // An empty message, protected as the group is; throws sync::exception.
+  std::unique_ptr<msg::kgxd::OutgoingKgxdMessage> createMessage(const data::Group& group);
+  // For a group whose keys aren't here.
+  std::unique_ptr<msg::kgxd::OutgoingKgxdMessage> createMessage(bool isProtected,
+                                                                const std::string& uniqueName);
+
   // Who answers with its records.
   void sendHelloMessage(const data::Group& group, const Pin& member);
   void sendPingMessages(std::uint64_t minimumInterval);  // milliseconds; to all groups
 
  private:
   const Neighbours core_;
+  std::uint32_t messageCounter_ = 1;  // of encrypted messages
 
  public:
   const std::unique_ptr<TableTransfer> tableTransfer;    // all that a new member needs

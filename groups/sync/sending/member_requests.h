@@ -1,6 +1,9 @@
 #pragma once
 
+#include <memory>
+
 #include "groups/forward.h"
+#include "groups/storage/device/member_repair.h"
 #include "groups/sync/sending/group_sync_sender.h"
 #include "runtime/concern.h"
 
@@ -10,12 +13,22 @@ namespace kgx::sync {
 class MemberRequests : public yul::Concern<GroupSyncSender> {
  public:
   using Concern::Concern;
+  ~MemberRequests() { stopMembersRequests(); }
 
   void repairMembers(const data::Group& group, const utils::MemberSet& missing);
 
   // While the relay is connected.
   void startMembersRequests();
   void stopMembersRequests();
+
+ private:
+  void prv_sendNextMembersRequest();
+  void prv_ask(data::MemberRepair& repair);
+  void prv_sendMembersRequest(const data::Group& group, const data::MemberRepair& repair,
+                              const Pin& destination);
+  void prv_addPlaceholderMemberKey(std::uint32_t groupId, const Pin& member);
+
+  std::shared_ptr<yul::io::TimerTask> timer_;
 };
 
 }  // namespace kgx::sync

@@ -40,7 +40,7 @@ void SyncQueue::addAllMembers() {
 }
 
 bool SyncQueue::Queued::isSendable() const {
-  if (tables::isLocal(table)) return false;
+  if (skipped || tables::isLocal(table)) return false;
   return table != tables::groupMembers || !record.bytes() || !record.bytes()->empty();
 }
 
@@ -68,6 +68,8 @@ void SyncQueue::process() {
         allDelivered |= queued.isSendable();
         if (queued.table == tables::groupMembers)
           removedMembers.push_back(utils::pin::fromString(queued.record.key));
+      } else {
+        queued.skipped = true;
       }
     } catch (const exception& error) {
       YUL_LOG(2) << logName << "::process: "

@@ -69,6 +69,7 @@ class SyncQueue {
     std::string table;
     database::Record record;
     OpType operation;
+    bool skipped = false;  // the deletion of what isn't there
   };
   struct NewTable {
     std::string name;

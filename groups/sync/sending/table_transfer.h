@@ -20,6 +20,7 @@ class TableTransfer : public yul::Concern<GroupSyncSender> {
     bool sendCreateForEmptyTables;
   };
 
+  // False, with a line in the log, when nothing was sent.
   bool sendGroupTables(const data::Group& group, const Pin& member, const Share& share);
 };
 

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "groups/forward.h"
+#include "groups/sync/receiving/group_sync_receiver.h"
+#include "runtime/concern.h"
+
+namespace kgx::sync {
+
+// Follows what members say of themselves: names, avatars and registration ids.
+class MemberInfoRecords : public yul::Concern<GroupSyncReceiver> {
+ public:
+  using Concern::Concern;
+  ~MemberInfoRecords();
+
+  // Before a registration id is stored. It belongs to one member only: the others who have it are
+  // removed, and false says that the record's member is one of them.
+  bool validateMemberInfo(const ReceivedRecord& in);
+  bool handleMemberInfoMessage(const ReceivedRecord& in);
+
+ private:
+  bool prv_purge(std::uint32_t groupId, const utils::PinSet& members);
+  bool prv_handleName(const ReceivedRecord& in, const Pin& member, bool isTemporary);
+  void prv_greetNamed(const ReceivedRecord& in, const Pin& member);
+  void prv_handleAvatar(const ReceivedRecord& in, const Pin& member);
+  void prv_handleRegistrationIdUpdate(std::uint32_t groupId, const Pin& member);
+  void prv_reapplyAdminStatus(std::uint32_t groupId, const Pin& member);
+  void prv_show(std::uint32_t groupId, const data::Contact& contact, bool isNew);
+  bool prv_show(std::uint32_t groupId, const Pin& member, bool isNew);  // false: it has no contact
+
+  std::vector<std::weak_ptr<yul::io::TimerTask>> adminTimers_;
+};
+
+}  // namespace kgx::sync
