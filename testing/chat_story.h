@@ -1,9 +1,14 @@
 #pragma once
 
 #include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+
+#include <set>
 
 #include "programs/server/services/messaging/messaging.h"
 #include "protocol/chats/text_message.h"
+#include "runtime/io/descriptor.h"
 #include "testing/story.h"
 
 namespace testing_support {
@@ -63,15 +68,15 @@ struct ChatStory : Story {
   }
   // The tables in which the words stand.
   static Texts tablesWith(Phone& phone, const std::string& words) {
-    const auto selects = phone.sql(
-        "select 'select ''' || T.name || ''' from ' || T.name || ' where instr(' ||"
-        " group_concat('quote(\"' || C.name || '\")', ' || ') || ', ''" +
-        words +
-        "'');' from sqlite_master T, pragma_table_info(T.name) C where T.type = 'table'"
-        " group by T.name");
-    std::string all;
-    for (const auto& select : selects) all += select;
-    return phone.sql(all);
+    std::string everything;
+    for (const auto& table : phone.sql("select name from sqlite_master where type = 'table'")) {
+      everything += "select '" + table + "', * from " + table + ';';
+    }
+    std::set<std::string> tables;
+    for (const auto& row : phone.sql(everything)) {
+      if (row.find(words) != row.npos) tables.insert(row.substr(0, row.find('|')));
+    }
+    return {tables.begin(), tables.end()};
   }
 
   // Has a phone take a message as if another had sent it, and waits until it has.
@@ -88,10 +93,28 @@ struct ChatStory : Story {
                                            const std::optional<std::string>& convId) {
     return {id, text, "Somebody", convId, {}, {}, {}, id, {}, {}, nullptr, {}, {}, nullptr};
   }
-  void awaitSent(const Phone& from, Type::type type, std::size_t nth = 1) {
-    server.awaitPacket(
+  server::Packet awaitSent(const Phone& from, Type::type type, std::size_t nth = 1) {
+    return server.awaitPacket(
         [&](const server::Packet& p) { return p.from == from.pin && server::carries(p, type); },
         nth);
+  }
+  // What another component of the handset asks of the core.
+  static void tell(const Phone& phone, const std::string& json) {
+    const auto core = std::filesystem::directory_iterator(phone.home() / "publish")->path();
+    const std::string datagram =
+        core.filename().string() + '\0' + "dialler" + '\0' + "internal" + '\0' + json;
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    core.string().copy(address.sun_path, sizeof address.sun_path - 1);
+    const yul::io::SocketDescriptor socket(::socket(AF_UNIX, SOCK_DGRAM, 0));
+    ASSERT_GT(::sendto(socket.descriptor(), datagram.data(), datagram.size(), 0,
+                       reinterpret_cast<sockaddr*>(&address), sizeof address),
+              0);
+  }
+  // Stops a phone, changes its database, and starts it again.
+  static void restartWith(Phone& phone, const std::string& statement) {
+    phone.stop();
+    phone.sql(statement);
+    phone.start();
   }
   // From now on, until server.behave().
   void treat(Type::type type, server::Verdict verdict) {

@@ -43,10 +43,8 @@ void Publisher::prv_onInbound(const Conversation& conversation, const data::Text
   if (isTyped(message.type)) {
     owner_.typing->users.update({conversation.uri, message.senderUri}, false);
     std::vector<data::TextMessage::StateUpdate> updates;
-    Transaction transaction(core_.db);
     data::RecipientState::markReadForParticipant(core_.db, core_.stats, message.participantId,
                                                  message.id, updates);
-    transaction.commit();
     publishStateUpdates(updates);
   }
   setHasNewMessage();

@@ -279,12 +279,16 @@ std::optional<TextMessage::StateUpdate> RecipientState::summarize(MasterDb& db, 
 
 void RecipientState::prv_markRead(MasterDb& db, stats::Stats& stats, Query& rows,
                                   std::vector<TextMessage::StateUpdate>& updates) {
+  const auto unread = readAll(rows);
+  if (unread.empty()) return;
   const auto before = updates.size();
   try {
-    for (const auto& row : readAll(rows)) {
+    yul::db::Transaction transaction(db.database(), true);
+    for (const auto& row : unread) {
       writeState(db, row.messageId, row.participantId, State::Read);
       if (const auto update = summarize(db, stats, row.messageId)) updates.push_back(*update);
     }
+    transaction.commit();
   } catch (...) {
     updates.erase(updates.begin() + before, updates.end());
     throw;
@@ -313,12 +317,8 @@ void RecipientState::markReadForPin(MasterDb& db, stats::Stats& stats, const Pin
                                     std::vector<TextMessage::StateUpdate>& updates) {
   YUL_LOG(6) << className << ": Marking msgId=" << messageId << " for recipient pin=" << pin
              << " as Read";
-  yul::db::Transaction transaction(db.database(), true);
-  {
-    Query rows(db, readWith(isOfPin));
-    prv_markRead(db, stats, rows.bind("@messageId", messageId).bind("@pin", pin), updates);
-  }
-  transaction.commit();
+  Query rows(db, readWith(isOfPin));
+  prv_markRead(db, stats, rows.bind("@messageId", messageId).bind("@pin", pin), updates);
 }
 
 void RecipientState::markReadForParticipant(MasterDb& db, stats::Stats& stats,
@@ -336,15 +336,11 @@ void RecipientState::markEphemeralReadForPin(MasterDb& db, stats::Stats& stats, 
                                              std::vector<TextMessage::StateUpdate>& updates) {
   YUL_LOG(6) << className << ": Marking ephemeral meta data id=" << ephemeralMetaDataId
              << " for pin=" << pin << " as Read";
-  yul::db::Transaction transaction(db.database(), true);
-  {
     Query rows(db, rowSelect +
                        " where RS.TextMessageId in (select TextMessageId from TextMessages"
                        " where EphemeralMetaDataId = @emdId and not (Flags & 1)) and" +
                        isOfPin);
     prv_markRead(db, stats, rows.bind("@emdId", ephemeralMetaDataId).bind("@pin", pin), updates);
-  }
-  transaction.commit();
 }
 
 void RecipientState::toJson(JsonWriter& element) const { element.add("uri", user.text()); }

@@ -63,11 +63,9 @@ void SharingRequests::locationSend(const UiRequest& request) try {
   prv_sendToEach(request.body, "location", [&](auto& conversation, const auto& participants) {
     data::TextMessage message(db, conversation, Participant::addOrUpdateLocalUser(db, conversation),
                               data::TextMessage::Type::Location, {.foreignId = location.id});
-    if (viewTime) {
-      const EphemeralMetaData metaData(db, message.id,
-                                       EphemeralMetaData::generateToken(core_.crypto), *viewTime);
-      message.setEphemeralMetaDataId(db, metaData.id);
-      core_.conversations.ephemeral->publish(ListMessage::listAdd, metaData);
+    auto& ephemeral = *core_.conversations.ephemeral;
+    if (const auto metaData = ephemeral.makeTimed(message, viewTime)) {
+      ephemeral.publish(ListMessage::listAdd, *metaData);
     }
     core_.conversations.publisher->publishMessage(conversation, message);
     core_.conversations.sending->sendLocation(location, participants, conversation, message);

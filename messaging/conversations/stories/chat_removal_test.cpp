@@ -1,0 +1,176 @@
+#include "testing/chat_story.h"
+
+namespace {
+
+using namespace testing_support;
+
+struct Removing : ChatStory {
+  // A chat in which Ann has also written "my words" about "their quote", as message 2.
+  Chat talkAndQuote(Phone& other) {
+    const auto chat = talk(ann, other);
+    quote(ann, chat.own, "my words", "their quote");
+    gets(other, "my words");
+    return chat;
+  }
+  static void quote(Phone& phone, const std::string& chat, const char* text, const char* quoted) {
+    phone.say(R"({"textMessageWithContext":{"to":"$","text":"$","type":"Quote",
+                  "Quote":{"text":"$"}}})", chat, text, quoted);
+  }
+  static void hasNoneOfIt(Phone& phone) {
+    EXPECT_EQ(tablesWith(phone, "my words"), Texts{});
+    EXPECT_EQ(tablesWith(phone, "their quote"), Texts{});
+  }
+  static void isGone(Phone& phone, const std::string& chat) {
+    phone.seesRemoved("conversation", R"({"conversationUri":"$"})", chat);
+  }
+  static void keepBackups(Phone& phone) {
+    phone.say(R"({"requestListChange":{"type":"global",
+                  "elements":[{"name":"dataBackup","value":{"backupFile":"b.bak"}}]}})");
+  }
+};
+
+TEST_F(Removing, ADeletedMessageLeavesItsPlace) {
+  startAsContacts({ann, bob});
+  const auto chat = talkAndQuote(bob);
+  ann.say(R"({"deleteMessage":{"conversationUri":"$","id":"2"}})", chat.own);
+  ann.seesRemoved("textMessageContext", "{}");
+  ann.seesIn("message", R"({"id":"2","deleted":true,"message":" "})");
+  hasNoneOfIt(ann);
+  EXPECT_EQ(contents(ann), (Texts{"hello", " "}));
+  EXPECT_EQ(tablesWith(bob, "their quote"), Texts{"TextMessageContext"});
+}
+
+TEST_F(Removing, ARecalledMessageGoesOnBothSidesButNotItsQuotes) {
+  startAsContacts({ann, bob});
+  const auto chat = talkAndQuote(bob);
+  const auto recall = [&](const char* id) {
+    ann.say(R"({"recallMessage":{"conversationUri":"$","id":"$"}})", chat.own, id);
+    ann.seesIn("message", R"({"id":"$","recallStatus":"Pending"})", id);
+    return ann.sees(R"({"messageRecallResult":{"id":"$"}})", id)["recallStatus"];
+  };
+  EXPECT_EQ(recall("2"), "Recalled");
+  bob.seesIn("message", R"({"id":"2","recallStatus":"Recalled","message":" "})");
+  for (Phone* phone : {&ann, &bob}) hasNoneOfIt(*phone);
+
+  quote(bob, chat.other, "you said", "hello");
+  gets(ann, "you said");
+  EXPECT_EQ(recall("1"), "Recalled");
+  EXPECT_EQ(tablesWith(bob, "hello"), Texts{"TextMessageContext"});
+
+  const auto id = write(ann, chat.own, "too late");
+  stop(bob, chatOf(gets(bob, "too late")));
+  isGone(bob, chat.other);
+  EXPECT_EQ(recall(id.c_str()), "Failed");
+}
+
+TEST_F(Removing, TheHistoryOfOneChatOrOfAll) {
+  startAsContacts({ann, bob, cat});
+  const auto chat = talkAndQuote(bob);
+  const auto other = talk(cat, ann);
+  ann.say(R"({"clearMessageHistory":{"conversationUris":["x","kmxpim://conversation/none","$"]}})",
+          chat.own);
+  isGone(ann, "kmxpim://conversation/none");
+  ann.seesIn("conversation", R"({"conversationUri":"$","messageCount":"0","lastMessageId":"2"})",
+             chat.own);
+  hasNoneOfIt(ann);
+  EXPECT_EQ(contents(ann), Texts{"hello"});
+  EXPECT_EQ(ann.global("hasNewMessage"), "true");
+
+  quote(ann, other.other, "my words", "their quote");
+  keepBackups(ann);
+  stop(ann, other.other);
+  ann.say(R"({"clearMessageHistory":{}})");
+  ann.seesGlobal("hasNewMessage", "false");
+  hasNoneOfIt(ann);
+  EXPECT_EQ(ann.sql("select UriId from Conversations"), Texts{nameOf(chat.own)});
+}
+
+TEST_F(Removing, AChatWithAllThatIsInIt) {
+  startAsStrangers({ann, bob});
+  const auto chat = talkAndQuote(bob);
+  const auto stranger = userOf(bob, ann);
+  stop(bob, chat.other);
+  isGone(bob, chat.other);
+  bob.seesRemoved("user", R"({"uri":"$"})", stranger);
+  bob.seesGlobal("hasNewMessage", "false");
+  hasNoneOfIt(bob);
+  write(ann, chat.own, "again");
+  EXPECT_EQ(gets(bob, "again")["id"], "1");
+}
+
+TEST_F(Removing, WithBackupsAChatIsOnlyHidden) {
+  startAsContacts({ann, bob});
+  const auto chat = talk(ann, bob);
+  keepBackups(bob);
+  stop(bob, chat.other);
+  isGone(bob, chat.other);
+  EXPECT_THAT(bob.list("conversation"), testing::IsEmpty());
+  bob.forget();
+  write(ann, chat.own, "again");
+  const auto shown = chatOf(gets(bob, "again"));
+  bob.sees(R"({"listAdd":{"elements":[{"conversationUri":"$","messageCount":"2"}]}})", shown);
+}
+
+TEST_F(Removing, ShreddingTakesOnesOwnWordsFromTheOther) {
+  startAsContacts({ann, bob});
+  const auto chat = talkAndQuote(bob);
+  write(bob, chat.other, "mine");
+  gets(ann, "mine");
+  stop(ann, chat.own, "Shred");
+  bob.seesIn("message", R"({"type":"Shred","incoming":true})");
+  for (Phone* phone : {&ann, &bob}) hasNoneOfIt(*phone);
+  EXPECT_EQ(contents(bob), (Texts{" ", " ", "mine", ""}));
+}
+
+TEST_F(Removing, ABlockedChatRefusesTexts) {
+  startAsContacts({ann, bob});
+  const auto chat = talk(ann, bob);
+  stop(bob, chat.other, "Block");
+  isGone(bob, chat.other);
+  reaches(ann, write(ann, chat.own, "again"), "Failed");
+  EXPECT_EQ(contents(bob), Texts{});
+}
+
+TEST_F(Removing, OnlyTheSoundOfAMutedChat) {
+  startAsContacts({ann, bob});
+  const auto chat = talk(ann, bob);
+  bob.say(R"({"muteConversation":{"conversationUri":"$","expiryTime":77}})", chat.other);
+  bob.seesIn("conversation", R"({"muteExpiryTime":77})");
+  write(ann, chat.own, "again");
+  bob.seesIn("conversation", R"({"muteExpiryTime":77,"messageCount":"2"})");
+  bob.forget();
+  bob.say(R"({"muteConversation":{"conversationUri":"$"}})", chat.other);
+  bob.sees(R"({"listElements":{"type":"conversation"}})");
+  EXPECT_FALSE(bob.seesIn("conversation", "{}").has("muteExpiryTime"));
+}
+
+TEST_F(Removing, TheOldestOfAFullChat) {
+  ann.options.settings.core["database.master.config.maxMessages"] = "2";
+  startAsContacts({ann, bob});
+  const auto chat = talkAndQuote(bob);
+  write(ann, chat.own, "3", R"("ephemeral":{"viewTime":5})");
+  for (const auto* text : {"4", "5"}) write(ann, chat.own, text);
+  ann.seesRemoved("ephemeralMetaData", "{}");
+  EXPECT_EQ(contents(ann), (Texts{"4", "5"}));
+  hasNoneOfIt(ann);
+}
+
+TEST_F(Removing, WhatHasExpiredWithAllBeforeItAlsoInAHiddenChat) {
+  ann.setUp({bob, cat});
+  ann.start();
+  const auto hidden = startChat(ann, cat), chat = startChat(ann, bob);
+  for (const auto& uri : {hidden, chat}) {
+    quote(ann, uri, "my words", "their quote");
+    for (int i = 2; i <= 26; ++i) write(ann, uri, i < 26 ? "my words" : "stays");
+  }
+  keepBackups(ann);
+  stop(ann, hidden);
+  isGone(ann, hidden);
+  restartWith(ann, "update TextMessages set ExpiryTimestamp = strftime('%s') + ConversationId"
+                   " where Ordinal = 25");
+  EXPECT_EQ(chatOf(ann.seesIn("message", R"({"id":"25","type":"Expired"})")), chat);
+  EXPECT_EQ(contents(ann), (Texts{" ", "stays", " ", "stays"}));
+  hasNoneOfIt(ann);
+}
+
+}  // namespace

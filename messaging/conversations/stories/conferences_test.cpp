@@ -1,0 +1,169 @@
+#include "protocol/chats/conference_messages.h"
+#include "testing/chat_story.h"
+
+namespace {
+
+using namespace testing_support;
+using namespace yul::yul_im;
+
+struct Conferring : ChatStory {
+  // Ann's, with Bob and Cat in it.
+  void startConference() {
+    ann.say(R"({"startConference":{"conversationUri":"$","subject":"plans",
+                "invitees":[{"pin":"$"},"$",{"userUri":"kmxpim://user/id/77"},{}]}})",
+            atAnn, bob.pin, userOf(ann, cat));
+    atBob = joins(bob);
+    atCat = joins(cat);
+  }
+  static std::string joins(Phone& phone) {
+    return chatOf(phone.seesIn("message", R"({"type":"ConfWeJoined"})"));
+  }
+  void invite(Phone& phone, const std::string& chat, const Phone& invitee) {
+    phone.say(R"({"inviteToConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", chat,
+              invitee.pin);
+  }
+  void answer(const char* response) {
+    const Json request = ann.seesIn("conferenceInvitation", R"({"status":"Pending"})");
+    ann.seesIn("message", R"({"confInviteRequestId":"$"})", request["id"]);
+    ann.say(R"({"conferenceInvitationResponse":{"requestId":"$","response":"$"}})", request["id"],
+            response);
+  }
+  static void notes(Phone& phone, const char* type, const Phone& about) {
+    const Json note = phone.seesIn("message", R"({"type":"$"})", type);
+    EXPECT_EQ(note["senderUri"], userOf(phone, about)) << phone.displayName << ": " << type;
+  }
+  static Texts members(Phone& phone) {
+    return phone.sql("select Pin from Participants natural join Users where State = 0 order by 1");
+  }
+
+  const std::string atAnn = "kmxpim://conversation/k";
+  std::string atBob, atCat;
+};
+
+TEST_F(Conferring, ATextIsPartlyDeliveredUntilAllHaveIt) {
+  for (Phone* phone : {&ann, &bob, &cat}) phone->options.capabilities = 0x313fd;  // for receipts
+  startAsContacts({ann, bob, cat});
+  startConference();
+  bob.seesIn("conversation", R"({"isConference":true,"isRestricted":true,"subject":"plans"})");
+  cat.stop();
+  const auto id = write(ann, atAnn, "all here?");
+  ann.seesIn("message", R"({"id":"$","status":"Delivered","statusIsPartial":true})", id);
+  cat.start();
+  reaches(ann, id, "Delivered");
+  read(bob, gets(bob, "all here?"));
+  ann.seesIn("message", R"({"id":"$","status":"Read","statusIsPartial":true})", id);
+  read(cat, gets(cat, "all here?"));
+  reaches(ann, id, "Read");
+}
+
+TEST_F(Conferring, TheOwnerDecidesWhoComesIn) {
+  dan.setUp();
+  dan.start();
+  startAsContacts({ann, bob, cat});
+  startConference();
+  for (Phone* phone : {&ann, &bob, &cat}) phone->settle(), phone->forget();
+  invite(bob, atBob, cat);  // who is there already, and stays
+  invite(bob, atBob, dan);
+  notes(bob, "ConfOutgoingInviteReq", dan);
+  answer("Deny");
+  notes(bob, "ConfOutgoingInviteReqDenied", dan);
+
+  invite(bob, atBob, dan);
+  bob.seesIn("participant", R"({"state":"Restricted"})");
+  inject(bob, ConfAllowInviteResponse(externalIdOf(bob, atBob), dan.pin, true, nullptr), cat);
+  EXPECT_EQ(members(bob), (Texts{ann.pin, bob.pin, cat.pin}));
+  answer("Accept");
+  const auto atDan = joins(dan);
+  for (Phone* phone : {&ann, &bob, &cat}) notes(*phone, "ConfUserJoined", dan);
+  dan.seesIn("conversation", R"({"isRestricted":true,"subject":"plans"})");
+  reaches(dan, write(dan, atDan, "thanks"), "Delivered");
+  for (Phone* phone : {&ann, &bob, &cat}) gets(*phone, "thanks");
+}
+
+TEST_F(Conferring, WhenTheOwnerHasLeftEverybodyInvites) {
+  startAsContacts({ann, bob, cat, dan});
+  startConference();
+  stop(ann, atAnn);
+  ann.seesRemoved("conversation", R"({"conversationUri":"$"})", atAnn);
+  for (Phone* phone : {&bob, &cat}) notes(*phone, "ConfUserLeft", ann);
+  bob.seesIn("conversation", R"({"isRestricted":false})");
+  invite(bob, atBob, dan);
+  joins(dan);
+  notes(cat, "ConfUserJoined", dan);
+  EXPECT_EQ(members(dan), (Texts{bob.pin, cat.pin, dan.pin}));
+}
+
+TEST_F(Conferring, WhoeverMissedALeaveIsToldAgain) {
+  startAsContacts({ann, bob, cat});
+  startConference();
+  const auto leaveUnheard = [&](Phone& phone, const std::string& chat) {
+    treat(Type::ConfLeave, {server::Fate::Lose});
+    stop(phone, chat);
+    awaitSent(phone, Type::ConfLeave);
+    server.behave();
+  };
+  leaveUnheard(cat, atCat);
+  write(bob, atBob, "anybody?");
+  for (Phone* phone : {&ann, &bob}) notes(*phone, "ConfUserLeft", cat);
+  EXPECT_EQ(contents(cat), Texts{});
+
+  leaveUnheard(ann, atAnn);
+  invite(bob, atBob, dan);
+  bob.seesIn("message", R"({"type":"ConfUserLeft","confUserLeftReason":"UnknownConference"})");
+  notes(bob, "ConfUserJoined", dan);
+}
+
+TEST_F(Conferring, AChatGrowsIntoOneWithoutAnOwner) {
+  startAsContacts({ann, bob, cat});
+  const auto chat = talk(ann, bob);
+  invite(ann, chat.own, cat);
+  bob.seesIn("conversation", R"({"conversationUri":"$","isConference":true})", chat.other);
+  notes(bob, "ConfUserJoined", cat);
+  const auto grown = joins(cat);
+  cat.seesIn("conversation", R"({"isConference":true,"isRestricted":false})");
+  reaches(cat, write(cat, grown, "three"), "Delivered");
+  EXPECT_EQ(chatOf(gets(bob, "three")), chat.other);
+}
+
+TEST_F(Conferring, ATextIsRecalledAtOnceAndATimedOneFails) {
+  startAsContacts({ann, bob, cat});
+  startConference();
+  reaches(ann, write(ann, atAnn, "psst", R"("ephemeral":{"viewTime":5})"), "Failed");
+  const auto id = write(ann, atAnn, "oops");
+  ann.say(R"({"recallMessage":{"conversationUri":"$","id":"$"}})", atAnn, id);
+  ann.sees(R"({"messageRecallResult":{"id":"$","recallStatus":"Recalled"}})", id);
+  for (Phone* phone : {&ann, &bob, &cat}) {
+    phone->seesIn("message", R"({"recallStatus":"Recalled","message":" "})");
+    EXPECT_EQ(tablesWith(*phone, "oops"), Texts{});
+  }
+}
+
+TEST_F(Conferring, ListsOfMembersAreReadStrictly) {
+  ann.setUp({bob});
+  ann.start();
+  const std::pair<std::string, Texts> cases[] = {
+      {"", {}},
+      {",", {}},
+      {"a1b2:Kite,", {"0000a1b2|Kite"}},
+      {"0a1b2c3d:,,", {"0a1b2c3d|0a1b2c3d"}},
+      {"0A1B2C3E:Kite,0a1b2c3e:Lake,", {"0a1b2c3e|Kite"}},
+      {ann.pin + ":a:b," + bob.pin + ":c:d,", {}},
+  };
+  const std::string invalid[] = {"a1b2:Kite",   "a1b2:Kite,,ff:Lake,", "a1b2:Ki:te,",
+                                 "123456789:K,", "xyz:Kite,",           ",,"};
+  auto send = [&, count = 0](const std::string& list) mutable {
+    const auto id = "K" + std::to_string(++count);
+    inject(ann, ConfInvite(id, list, {}, {}, {}, {}, {}, {}, {}, nullptr), bob);
+    return "select ConversationId from Conversations where ExternalId = '" + id + "'";
+  };
+  for (const auto& [list, named] : cases) {
+    const auto conference = send(list);
+    EXPECT_EQ(ann.sql(conference).size(), 1u) << list;
+    EXPECT_EQ(ann.sql("select Pin, DisplayName from Participants natural join Users"
+                      " where RegIdIdent is null and ConversationId = (" + conference + ")"), named);
+  }
+  awaitSent(ann, Type::ConfAck, std::size(cases));
+  for (const auto& list : invalid) EXPECT_EQ(ann.sql(send(list)), Texts{}) << list;
+}
+
+}  // namespace
