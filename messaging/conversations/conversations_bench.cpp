@@ -93,16 +93,10 @@ benchmark::UserCounters costsOfAText() {
 
 double secondsOfABareCommit() {
   constexpr int count = 500;
-  const TempDir folder;
-  kmx::db::MasterDb::Config config;
-  config.autoReceiveDirectory = folder / "files";
-  config.avatarDirectory = folder / "avatars";
-  config.database.key = "a key for the benchmark";
-  config.database.privateUse = true;
-  MasterDbFile file(folder / "master.db", config);
+  TestDb db("a key for the benchmark");
   return secondsOf([&] {
            for (int i = 0; i < count; ++i) {
-             kmx::db::Query(file.db, "update IdGenerator set LastId = LastId + 1").run();
+             kmx::db::Query(db, "update IdGenerator set LastId = LastId + 1").run();
            }
          }) /
          count;
@@ -119,7 +113,8 @@ void texts(benchmark::State& state) {
   const double commit = secondsOfABareCommit();
   state.counters["bareCommitMs"] = commit * 1000;
   state.counters["timesBareCommits"] =
-      seconds / count / commit / (state.counters["writerCommits"] + state.counters["readerCommits"]);
+      seconds / count / commit /
+      (state.counters["writerCommits"] + state.counters["readerCommits"]);
 }
 BENCHMARK(texts)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 

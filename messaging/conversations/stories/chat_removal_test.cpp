@@ -14,7 +14,8 @@ struct Removing : ChatStory {
   }
   static void quote(Phone& phone, const std::string& chat, const char* text, const char* quoted) {
     phone.say(R"({"textMessageWithContext":{"to":"$","text":"$","type":"Quote",
-                  "Quote":{"text":"$"}}})", chat, text, quoted);
+                  "Quote":{"text":"$"}}})",
+              chat, text, quoted);
   }
   static void hasNoneOfIt(Phone& phone) {
     EXPECT_EQ(tablesWith(phone, "my words"), Texts{});
@@ -166,8 +167,9 @@ TEST_F(Removing, WhatHasExpiredWithAllBeforeItAlsoInAHiddenChat) {
   keepBackups(ann);
   stop(ann, hidden);
   isGone(ann, hidden);
-  restartWith(ann, "update TextMessages set ExpiryTimestamp = strftime('%s') + ConversationId"
-                   " where Ordinal = 25");
+  restartWith(ann,
+              "update TextMessages set ExpiryTimestamp = strftime('%s') + ConversationId"
+              " where Ordinal = 25");
   EXPECT_EQ(chatOf(ann.seesIn("message", R"({"id":"25","type":"Expired"})")), chat);
   EXPECT_EQ(contents(ann), (Texts{" ", "stays", " ", "stays"}));
   hasNoneOfIt(ann);

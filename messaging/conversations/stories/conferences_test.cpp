@@ -149,7 +149,7 @@ TEST_F(Conferring, ListsOfMembersAreReadStrictly) {
       {"0A1B2C3E:Kite,0a1b2c3e:Lake,", {"0a1b2c3e|Kite"}},
       {ann.pin + ":a:b," + bob.pin + ":c:d,", {}},
   };
-  const std::string invalid[] = {"a1b2:Kite",   "a1b2:Kite,,ff:Lake,", "a1b2:Ki:te,",
+  const std::string invalid[] = {"a1b2:Kite",    "a1b2:Kite,,ff:Lake,", "a1b2:Ki:te,",
                                  "123456789:K,", "xyz:Kite,",           ",,"};
   auto send = [&, count = 0](const std::string& list) mutable {
     const auto id = "K" + std::to_string(++count);
@@ -160,7 +160,9 @@ TEST_F(Conferring, ListsOfMembersAreReadStrictly) {
     const auto conference = send(list);
     EXPECT_EQ(ann.sql(conference).size(), 1u) << list;
     EXPECT_EQ(ann.sql("select Pin, DisplayName from Participants natural join Users"
-                      " where RegIdIdent is null and ConversationId = (" + conference + ")"), named);
+                      " where RegIdIdent is null and ConversationId = (" +
+                      conference + ")"),
+              named);
   }
   awaitSent(ann, Type::ConfAck, std::size(cases));
   for (const auto& list : invalid) EXPECT_EQ(ann.sql(send(list)), Texts{}) << list;

@@ -10,8 +10,9 @@ using namespace yul::yul_im;
 struct InPrivate : ChatStory {
   std::string request(Phone& phone, const Phone& invitee) {
     const std::string uri = "kmxpim://conversation/p" + std::to_string(++count);
-    phone.say(R"({"startChat":{"conversationUri":"$","invitee":{"pin":"$"},"requestPrivate":true}})",
-              uri, invitee.pin);
+    phone.say(
+        R"({"startChat":{"conversationUri":"$","invitee":{"pin":"$"},"requestPrivate":true}})", uri,
+        invitee.pin);
     return uri;
   }
   static std::string is(Phone& phone, const char* state) {

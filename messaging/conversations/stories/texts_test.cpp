@@ -30,7 +30,8 @@ TEST_F(Writing, AnAnswerSaysThatAllBeforeWasRead) {
   reaches(ann, "1", "Read");
   ann.say(R"({"getMessageStatus":{"conversationUri":"$","messageId":"1","cookie":"c"}})", chat.own);
   ann.sees(R"({"getMessageStatusResult":{"cookie":"c",
-               "statusDetails":[{"userUri":"$","status":"Read"}]}})", userOf(ann, bob));
+               "statusDetails":[{"userUri":"$","status":"Read"}]}})",
+           userOf(ann, bob));
 }
 
 TEST_F(Writing, ToAStrangerUntilHeBlocksTheWriter) {
@@ -40,7 +41,8 @@ TEST_F(Writing, ToAStrangerUntilHeBlocksTheWriter) {
   write(bob, chat.other, "who is it?");
   gets(ann, "who is it?");
 
-  bob.say(R"({"addUserBlockedItem":{"regId":1001,"pin":"$","types":["IncomingMessage"]}})", ann.pin);
+  bob.say(R"({"addUserBlockedItem":{"regId":1001,"pin":"$","types":["IncomingMessage"]}})",
+          ann.pin);
   bob.seesIn("userBlockedItem", "{}");
   reaches(ann, write(ann, chat.own, "me"), "Failed");
   EXPECT_EQ(contents(bob), Texts{});
@@ -51,7 +53,8 @@ TEST_F(Writing, InAnOldChatWithAStrangerAsksWhereHeIsNow) {
   const auto chat = talk(bob, ann);
   restartWith(ann, "update Conversations set Timestamp = Timestamp - 86400");
   server.script("POST */pins", server::jsonReply(R"({"checkPeriod":90000,
-      "result":[{"regId":7,"pin":"2f000007"},{"regId":1002,"pin":"2e000005"}]})"), server.always);
+      "result":[{"regId":7,"pin":"2f000007"},{"regId":1002,"pin":"2e000005"}]})"),
+                server.always);
   eventually("the look-up, which needs a token", [&] {
     write(ann, chat.other, "still there?");
     return !server.calls("POST */pins").empty();
@@ -93,13 +96,14 @@ TEST_F(Writing, AFailedTextGoesAgainWithItsQuote) {
   const auto chat = talk(ann, bob);
   treat(Type::TextMessage, {server::Fate::Refuse, 1});
   ann.say(R"({"textMessageWithContext":{"to":"$","text":"so?","type":"Quote",
-              "Quote":{"text":"to be"}}})", chat.own);
+              "Quote":{"text":"to be"}}})",
+          chat.own);
   reaches(ann, "2", "Failed");
   server.behave();
   ann.say(R"({"resendTextMessage":{"conversationUri":"$","id":"2"}})", chat.own);
   reaches(ann, "2", "Delivered");
-  const Json context = bob.element(
-      "textMessageContext", fill(R"({"id":"$"})", gets(bob, "so?")["textMessageContextId"]));
+  const Json context = bob.element("textMessageContext",
+                                   fill(R"({"id":"$"})", gets(bob, "so?")["textMessageContextId"]));
   EXPECT_EQ(context["quote"]["text"], "to be");
 }
 
@@ -108,7 +112,8 @@ TEST_F(Writing, APingASubjectALocationAndASticker) {
   const auto chat = talk(ann, bob);
   const auto name = [&](const char* subject) {
     ann.say(R"({"requestListChange":{"type":"conversation",
-                "elements":[{"conversationUri":"$","subject":"$"}]}})", chat.own, subject);
+                "elements":[{"conversationUri":"$","subject":"$"}]}})",
+            chat.own, subject);
     ann.say(R"({"pingMessage":{"to":["$"]}})", userOf(ann, bob));
     bob.seesIn("message", R"({"type":"Ping"})");
     return bob.element("conversation", fill(R"({"conversationUri":"$"})", chat.other))["subject"];
@@ -138,7 +143,8 @@ TEST_F(Writing, ARequestForTheLocationGivesWayToTheNextAndToTheAnswer) {
   startAsContacts({ann, bob});
   const auto chat = talk(ann, bob);
   const auto send = [](Phone& phone, const std::string& to, const char* type) {
-    phone.say(R"({"textMessageWithContext":{"to":"$","text":"x","type":"$","$":{}}})", to, type, type);
+    phone.say(R"({"textMessageWithContext":{"to":"$","text":"x","type":"$","$":{}}})", to, type,
+              type);
   };
   send(ann, chat.own, "RealtimeLocationRequest");
   send(ann, chat.own, "RealtimeLocationRequest");
@@ -147,7 +153,8 @@ TEST_F(Writing, ARequestForTheLocationGivesWayToTheNextAndToTheAnswer) {
   bob.seesIn("message", R"({"id":"3","deleted":true})");
   ann.seesIn("message", R"({"id":"4"})");
   ann.say(R"({"requestNewestTextMessages":{"cookie":"c","conversationUri":"$",
-              "contextType":"RealtimeLocation"}})", chat.own);
+              "contextType":"RealtimeLocation"}})",
+          chat.own);
   ann.sees(R"({"listElements":{"type":"message","cookie":"c"}})");
   ann.seesIn("message", R"({"id":"4"})");
 }
@@ -195,7 +202,8 @@ TEST_F(Writing, ATimedTextIsGoneOnceViewed) {
   const Json metaData = bob.seesIn("ephemeralMetaData", R"({"viewTime":5,"viewed":false})");
   bob.seesIn("message", R"({"message":" ","ephemeral":{"message":"for your eyes"}})");
   bob.say(R"({"requestListChange":{"type":"ephemeralMetaData",
-              "elements":[{"id":"$","viewed":true}]}})", metaData["id"]);
+              "elements":[{"id":"$","viewed":true}]}})",
+          metaData["id"]);
   ann.seesIn("ephemeralMetaData", R"({"viewed":true,"screenshot":false})");
   reaches(ann, id, "Read");
   EXPECT_EQ(tablesWith(bob, "your eyes"), Texts{});
@@ -205,8 +213,10 @@ TEST_F(Writing, ATimedTextIsGoneOnceViewed) {
 TEST_F(Writing, TheDiallerLeavesCallsAndTextsInTheChat) {
   startAsContacts({ann, bob});
   tell(ann, fill(R"({"callEvent":{"eventType":"Ended","callType":"Voice","incoming":false,
-                     "pin":"$","message":"Call ended","duration":61}})", bob.pin));
-  const Json call = ann.seesIn("callEvent", R"({"eventType":"Ended","userUri":"$"})", userOf(ann, bob));
+                     "pin":"$","message":"Call ended","duration":61}})",
+                 bob.pin));
+  const Json call =
+      ann.seesIn("callEvent", R"({"eventType":"Ended","userUri":"$"})", userOf(ann, bob));
   ann.seesIn("message", R"({"type":"CallEvent","status":"Sent","callEventId":"$"})", call["id"]);
   ann.seesGlobal("callEventCounter", "1");
   tell(ann, fill(R"({"textMessage":{"pin":"$","text":"can't talk"}})", bob.pin));

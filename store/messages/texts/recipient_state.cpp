@@ -336,11 +336,11 @@ void RecipientState::markEphemeralReadForPin(MasterDb& db, stats::Stats& stats, 
                                              std::vector<TextMessage::StateUpdate>& updates) {
   YUL_LOG(6) << className << ": Marking ephemeral meta data id=" << ephemeralMetaDataId
              << " for pin=" << pin << " as Read";
-    Query rows(db, rowSelect +
-                       " where RS.TextMessageId in (select TextMessageId from TextMessages"
-                       " where EphemeralMetaDataId = @emdId and not (Flags & 1)) and" +
-                       isOfPin);
-    prv_markRead(db, stats, rows.bind("@emdId", ephemeralMetaDataId).bind("@pin", pin), updates);
+  Query rows(db, rowSelect +
+                     " where RS.TextMessageId in (select TextMessageId from TextMessages"
+                     " where EphemeralMetaDataId = @emdId and not (Flags & 1)) and" +
+                     isOfPin);
+  prv_markRead(db, stats, rows.bind("@emdId", ephemeralMetaDataId).bind("@pin", pin), updates);
 }
 
 void RecipientState::toJson(JsonWriter& element) const { element.add("uri", user.text()); }
