@@ -114,6 +114,16 @@ std::vector<Json> Screen::prv_shown(const std::string& text) {
   return all;
 }
 
+std::vector<Json> Screen::answersTo(const std::string& message) {
+  phone_.settle();
+  std::size_t at = shown_.size();
+  prv_say(message);
+  phone_.settle();
+  std::vector<Json> all;
+  while (at < shown_.size()) all.push_back(shown_[at++].message);
+  return all;
+}
+
 void Screen::forget() {
   while (phone_.prv_hear({})) continue;
   shown_.clear();

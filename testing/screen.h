@@ -56,6 +56,8 @@ class Screen {
   std::vector<Json> shown(std::string_view pattern, const auto&... values) {
     return prv_shown(fill(pattern, values...));
   }
+  // Says something, and returns the whole messages that are shown until the core has dealt with it.
+  std::vector<Json> answersTo(const std::string& message);
   void forget();  // all that was shown so far
 
  private:

@@ -9,6 +9,7 @@
 #include "ports/device/service.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
+#include "runtime/unbuilt.h"
 #include "store/messages/conversations/conversation_search.h"
 #include "store/people/user.h"
 
@@ -25,7 +26,7 @@ void Main::prv_startUp(Service& service) {
   };
   const auto inGroups = [this](auto function) {
     return [this, function](const std::string& text, std::uint32_t limit, const auto& consumer) {
-      (groups_.*function)(text, limit, consumer);
+      yul::whenBuilt([&] { (groups_.*function)(text, limit, consumer); });
     };
   };
   searches_ = {{Type::DisplayName, inChats(data::searchDisplayName)},

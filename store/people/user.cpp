@@ -130,15 +130,8 @@ User::User(MasterDb& db, const Fields& fields, bool create) {
   YUL_LOG(5) << *this << ": Created new user";
 }
 
-User::User(const ListRequest& request, const JsonReader& element, const Profile& profile)
-    : User(request.db, element.get("uri").as<UserUri>().value()) {
-  view_ = std::make_unique<EmittableUser>(*this);
-  if (id == 0) {
-    profile.emitProfileApps(*view_);
-  } else {
-    view_->isProtectionSupported = isProtectionSupported(*this, profile);
-  }
-}
+User::User(const ListRequest& request, const JsonReader& element)
+    : User(request.db, element.get("uri").as<UserUri>().value()) {}
 
 bool User::loadMatching(const ListRequest& request, std::vector<User>& users) {
   users.clear();
@@ -397,7 +390,7 @@ void User::loadContactFields(MasterDb& db) {
 
 bool User::applyChange(const ListRequest& request, const JsonReader& element) {
   yul::db::Transaction transaction(request.db.database(), true);
-  const User user(request.db, element.get("uri").as<UserUri>().value());
+  const User user(request, element);
   bool changed = false;
   if (auto nickname = element.getOptionalString("nickname")) {
     if (!user.contactId) {
@@ -496,7 +489,7 @@ yul::yul_im::RecipientAddress User::address() const {
 }
 
 void User::toJson(JsonWriter& element) const {
-  view_ ? view_->toJson(element) : EmittableUser(*this).toJson(element);
+  EmittableUser(*this).toJson(element);
 }
 
 CollateralChanges& User::collateral() {

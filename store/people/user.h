@@ -68,8 +68,7 @@ class User {
   User(MasterDb& db, std::int64_t userId);
   // The first identity that matches a user decides. Without one a new user gets them all, if asked.
   User(MasterDb& db, const Fields& fields, bool create);
-  // The user that "uri" names; the local one with what only the profile knows.
-  User(const ListRequest& request, const JsonReader& element, const Profile& profile);
+  User(const ListRequest& request, const JsonReader& element);  // "uri"
   User(User&&) noexcept;
   User& operator=(User&&) noexcept;
   ~User();
@@ -161,7 +160,6 @@ class User {
   void prv_requireRemote(const char* identity) const;
 
   std::unique_ptr<CollateralChanges> collateral_;
-  std::unique_ptr<EmittableUser> view_;  // of the local user, with what only the profile knows
 };
 
 std::ostream& operator<<(std::ostream& out, const User& user);

@@ -6,7 +6,6 @@
 #include "messaging/protection/key_exchanges.h"
 #include "ports/device/sdk_receiver.h"
 #include "protocol/packet.h"
-#include "runtime/unbuilt.h"
 #include "transfer/transfer_records.h"
 #include "ui_service/ui_messenger/contacts/contact_requests.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
@@ -55,10 +54,8 @@ void RecentUpdates::sendCollateralChanges(const data::CollateralChanges& changes
   for (const auto& user : changes.affectedUsers) core_.users.emitUser(user);
   sendRemoved(list::user, "uri", changes.removedUsers);
   for (const auto& pin : changes.pinsAffected) {
-    yul::whenBuilt([&] {
       core_.transfers.records->cancelAndRemoveUnreferenced(
           data::FileTransfer::AbortReason::RemoteIdentityChanged, {.pin = pin});
-    });
   }
   sendList(ui, ListMessage::listRemove, list::userBlockedItem, changes.removedBlockedItems);
   sendList(ui, ListMessage::listAdd, list::userBlockedItem, changes.addedBlockedItems);

@@ -80,13 +80,7 @@ void lookUp(const UiMessenger& self, const JsonArray& elements,
 template <class Record>
 void byKey(const Reading& reading, const JsonArray& elements) {
   std::vector<Record> records;
-  lookUp(reading.self, elements, [&](const JsonReader& element) {
-    if constexpr (std::is_same_v<Record, User>) {
-      records.emplace_back(reading.core.db, element.get("uri").as<UserUri>().value());
-    } else {
-      records.emplace_back(reading.request, element);
-    }
-  });
+  lookUp(reading.self, elements, [&](const JsonReader& element) { records.emplace_back(reading.request, element); });
   reading.answer(ListMessage::listElements, records);
 }
 
