@@ -15,10 +15,12 @@ struct Message {
     if (!pattern.has(name)) return false;
     if (!body.has("type")) return body.matches(pattern[name]);
     const auto same = [&](const char* key) {
-      return body.has(key) == pattern.has(key) && (!body.has(key) || body[key] == pattern[key].str());
+      return body.has(key) == pattern.has(key) &&
+             (!body.has(key) || body[key] == pattern[key].str());
     };
     const auto fits = [](const Json& element, const Json& one) { return element.matches(one); };
-    return same("id") && same("cookie") && std::ranges::equal(elements, pattern[name].items(), fits);
+    return same("id") && same("cookie") &&
+           std::ranges::equal(elements, pattern[name].items(), fits);
   }
 
   std::string name;  // of a list message with its type
@@ -40,7 +42,8 @@ std::vector<Message> join(const std::vector<Json>& shown) {
       messages.push_back({body.has("type") ? name + ' ' + body["type"].str() : name, body});
     }
     if (!body.has("type") || !body.has("elements")) continue;
-    for (const Json& element : body["elements"].items()) messages.back().elements.push_back(element);
+    for (const Json& element : body["elements"].items())
+      messages.back().elements.push_back(element);
   }
   return messages;
 }

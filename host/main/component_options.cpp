@@ -196,7 +196,7 @@ bool ComponentOptions::largeAvatars() const { return prv_flag("avatar.largeSuppo
 // The user interface.
 
 core::UiMessenger::Options ComponentOptions::uiMessenger(std::uint32_t ratingDelay) const {
-  return {.homeDirectory = service_.homeDir(), .ratingDelay = ratingDelay};
+  return {.dataDirectory = dataDirectory(), .ratingDelay = ratingDelay};
 }
 
 // Services.

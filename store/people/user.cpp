@@ -488,9 +488,7 @@ yul::yul_im::RecipientAddress User::address() const {
   return yul::yul_im::RecipientAddress(pin ? pin->text() : std::string(), regId);
 }
 
-void User::toJson(JsonWriter& element) const {
-  EmittableUser(*this).toJson(element);
-}
+void User::toJson(JsonWriter& element) const { EmittableUser(*this).toJson(element); }
 
 CollateralChanges& User::collateral() {
   if (!collateral_) collateral_ = std::make_unique<CollateralChanges>();

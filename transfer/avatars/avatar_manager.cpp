@@ -240,10 +240,15 @@ bool AvatarManager::prv_shrink(const fs::path& path, std::string& small) const {
                                 .maxBytes = maxSmallSize,
                                 .qualities = {80, 65, 50, 35, 10}};
   try {
+    const yul::os::Unlinker temporary(path.string() + ".tmp");
+    const yul::os::File target(temporary.path(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
     img::ImageProcessor::Picture picture;
     const auto result =
-        images_.readAndProcess(path, yul::os::File(path, O_RDONLY), rules, small, picture);
-    if (result == img::ImageProcessor::Result::Success && picture.isChanged) return true;
+        images_.process(path, yul::os::File(path, O_RDONLY), rules, target, picture);
+    if (result == img::ImageProcessor::Result::Success && picture.isChanged &&
+        yul::string::readFile(temporary.path(), small)) {
+      return true;
+    }
   } catch (const yul::os::system_error&) {
   }
   YUL_LOG(3) << *this << ": Can't resize large avatar=" << path

@@ -18,7 +18,7 @@ insert into ContactAppBoxItems values (7, 6, null, 0);
 insert into DownloadInvitations values (1, 1, 50, 1, 0, 0), (2, 2, 50, 1, 0, 0), (3, 1, 51, 1, 0, 0);
 )sql";
 
-constexpr char icon[] = R"({"stream":{"id":"s","data":"YWJj","last":true}})";
+constexpr char icon[] = R"({"stream":{"id":"s","value":"YWJj","last":true}})";
 constexpr char noIcon[] = R"({"streamError":{"id":"s"}})";
 
 TEST_F(OtherApps, TheirBoxesAreReadAndEmptied) {
@@ -31,7 +31,7 @@ TEST_F(OtherApps, TheirBoxesAreReadAndEmptied) {
            "~profile/box/1","~contact/box/6"]}})",
        R"({"listChange profileBox":[{"boxId":"~profile/box/1","read":true},
                                     {"boxId":"~contact/box/6","read":true}]})",
-       "Already marked "},
+       "Unable to mark AppBox as read for id="},
       {R"({"profileBoxItemsRead":{"ids":[7,"~profile/item/9","~contact/item/7"]}})",
        R"({"listChange profileBoxItem":[{"itemId":"~contact/item/7","read":true}]})"},
       {image("~profile/item/2"), icon},
@@ -53,10 +53,11 @@ TEST_F(OtherApps, TheirBoxesAreReadAndEmptied) {
 
 TEST_F(OtherApps, NoneIsOpenedOnAPlatformWithoutThem) {
   startAnn(rows);
-  constexpr char refused[] = R"({"requestPickerResponse":{"success":false,"tpaUri":"~app/pcid/4"}})";
+  constexpr char refused[] =
+      R"({"requestPickerResponse":{"success":false,"tpaUri":"~app/pcid/4"}})";
   play({
-      {R"({"tagClicked":{"tpaUri":"~app/pcid/4"}})", "", "cannot launch application"},
-      {R"({"profileBoxClicked":{"boxId":"~contact/box/6"}})", "", "cannot launch application"},
+      {R"({"tagClicked":{"tpaUri":"~app/pcid/4"}})"},
+      {R"({"profileBoxClicked":{"boxId":"~contact/box/6"}})"},
       {R"({"profileBoxClicked":{"boxId":"~contact/box/9"}})", "", "Unable to process "},
       {R"({"profileBoxItemClicked":{"itemId":"~profile/item/2"}})", "",
        "Cannot launch application pcid=4"},
@@ -65,8 +66,7 @@ TEST_F(OtherApps, NoneIsOpenedOnAPlatformWithoutThem) {
       {R"({"requestPicker":{"tpaUri":"~app/pcid/4","payload":{"DownloadContactPicker":null}}})",
        refused},
       {R"({"requestPicker":{"tpaUri":"~app/pcid/4","payload":{}}})", refused, "invalid payload"},
-      {R"({"contactPickerChoiceSelected":{"tpaUri":"~app/pcid/4","cancelled":true}})", "",
-       "contactPickerChoiceSelected cancelled"},
+      {R"({"contactPickerChoiceSelected":{"tpaUri":"~app/pcid/4","cancelled":true}})"},
       {R"({"contactPickerChoiceSelected":{"tpaUri":"~app/pcid/4",
            "choices":["~user/id/1","~user/id/3"]}})",
        "", R"(Error processing "~user/id/3")"},

@@ -92,15 +92,17 @@ TEST_F(Contacts, ABlockTakesAlongWhatItHides) {
           {"listChange global":[{"name":"hasNewInvite","value":false}]},)" +
            shown("listAdd", stranger)},
       {ask("requestListRemove", item(1, "RecentUpdateApp", "bad") + ',' + none + ',' + stranger),
-       shown("listRemove", none + ',' + stranger) + R"(,{"listRemove user":[{"uri":"~user/id/3"}]})",
+       shown("listRemove", none + ',' + stranger) +
+           R"(,{"listRemove user":[{"uri":"~user/id/3"}]})",
        "Ignoring remove of invalid blocked item: "},
       {R"({"requestListAll":{"type":"userBlockedItem"}})", shown("listAll", music + ',' + app)},
   });
 }
 
 TEST_F(Contacts, SomebodyUnknownIsBlockedByNumberOrPin) {
-  startAnn("insert into Users (UserId, Pin) values (4, '2e000005');"
-           "insert into UserBlockedItems (UserId, Type) values (4, 2);");
+  startAnn(
+      "insert into Users (UserId, Pin) values (4, '2e000005');"
+      "insert into UserBlockedItems (UserId, Type) values (4, 2);");
   play({
       {R"({"addUserBlockedItem":{"types":["All"]}})", "", "regId or pin must be provided"},
       {R"({"addUserBlockedItem":{"pin":"no pin","types":["All"]}})", "", "Error parsing JSON"},
@@ -175,14 +177,17 @@ TEST_F(Contacts, OneWhoIsRemovedAndIgnoredIsBlockedAtTheService) {
 
 TEST_F(Contacts, TheServicesBlockListsHoldOverThePhones) {
   ann.setUp({bob});
-  ann.sql(R"(insert into Users (UserId, RegIdIdent, Pin) values (5, 55, null), (6, null, '2e000005');
+  ann.sql(
+      R"(insert into Users (UserId, RegIdIdent, Pin) values (5, 55, null), (6, null, '2e000005');
              insert into UserBlockedItems (UserId, Type) values (5, 7), (6, 7);
              update ServerRequestsState set BlockedUsersListNeeded = 1)");
   server.script("GET */outercircle", server::jsonReply(R"({"latestTimestamp":9,
       "blocked":[{"name":"no number"},{"regId":1002},{"regId":77,"name":"Eve"},{"regId":77}],
-      "blockedBy":[{"regId":77}]})"), server.always);
+      "blockedBy":[{"regId":77}]})"),
+                server.always);
   ann.start();
-  eventually("the lists", [&] { return ann.pass(), !server.calls("POST */outercircle/ack").empty(); });
+  eventually("the lists",
+             [&] { return ann.pass(), !server.calls("POST */outercircle/ack").empty(); });
 
   ann.seesRemoved("user", R"({"uri":"kmxpim://user/id/5"})");
   ann.seesRemoved("userBlockedItem", R"({"userUri":"kmxpim://user/id/5"})");

@@ -213,8 +213,9 @@ TEST_F(Lists, AreEditedElementByElement) {
 }
 
 TEST_F(Lists, GlobalsHaveTheirValuesAndKeepNewOnes) {
-  startAnn("update Globals set CallEventCounter = 3; insert into Policies values ('p', 1);"
-           "update UpgradeNotification set NumSkipsRemaining = 2;");
+  startAnn(
+      "update Globals set CallEventCounter = 3; insert into Policies values ('p', 1);"
+      "update UpgradeNotification set NumSkipsRemaining = 2;");
   const struct {
     std::string name, value, changed = "";
   } globals[] = {
@@ -254,11 +255,13 @@ TEST_F(Lists, GlobalsHaveTheirValuesAndKeepNewOnes) {
     const auto with = [&name = name](const std::string& json) {
       return fill(R"([{"name":"$","value":$}])", name, Raw{json});
     };
-    const auto ask = R"({"requestListElements":{"type":"global","id":"i","cookie":"c","elements":)" +
-                     with("0") + "}}";
+    const auto ask =
+        R"({"requestListElements":{"type":"global","id":"i","cookie":"c","elements":)" + with("0") +
+        "}}";
     play({{ask, R"({"cookie":"c","listElements global":)" + with(value) + '}'}});
     if (changed.empty()) continue;
-    play({{R"({"requestListChange":{"type":"global","cookie":"c","elements":)" + with(changed) + "}}",
+    play({{R"({"requestListChange":{"type":"global","cookie":"c","elements":)" + with(changed) +
+               "}}",
            R"({"listChange global":)" + with(changed) + '}'},
           {ask, R"({"cookie":"c","listElements global":)" + with(changed) + '}'}});
   }
@@ -285,7 +288,7 @@ TEST_F(Lists, CountersAreReportedUntilTheReportIsConfirmed) {
   startAnn("insert into StatsCounts values ('test', '1', 2, 0);");
   const auto isReported = [&] {
     return std::ranges::any_of(ann.list("stat"),
-                               [](const Json& stat) { return stat["name"] == "test"; });
+                               [](const Json& stat) { return stat["id"] == "test"; });
   };
   EXPECT_TRUE(isReported());
   EXPECT_TRUE(isReported());
@@ -330,7 +333,8 @@ TEST_F(Lists, AWhiteLabelEditionHasFewer) {
       {R"({"contactRemove":{"uri":"~user/id/1"}})", "", "Ignoring unsupported message"},
       {R"({"requestListElements":{"type":"global","elements":[
            {"name":"dataBackup"},{"name":"localPin"}]}})",
-       R"({"listElements global":[{"name":"localPin"}]})", "Ignoring unsupported global dataBackup"},
+       R"({"listElements global":[{"name":"localPin"}]})",
+       "Ignoring unsupported global dataBackup"},
   });
 }
 

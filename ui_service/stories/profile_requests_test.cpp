@@ -68,11 +68,13 @@ TEST_F(OwnProfile, TheStatusInUseIsShownWithTheUser) {
   startAnn();
   const auto choose = [](int id) {
     return fill(R"({"requestListChange":{"type":"global","elements":[
-                    {"name":"statusMessageId","value":{"id":$}}]}})", id);
+                    {"name":"statusMessageId","value":{"id":$}}]}})",
+                id);
   };
   const auto chosen = [](int id, const char* text) {
     return fill(R"({"listChange global":[{"name":"statusMessageId","value":{"id":$}}]},
-                   {"listChange user":[{"uri":"~user/id/0","currentStatus":"$"}]})", id, text);
+                   {"listChange user":[{"uri":"~user/id/0","currentStatus":"$"}]})",
+                id, text);
   };
   play({
       {R"({"requestListAdd":{"type":"status","id":"i","elements":[{"status":"half"},
@@ -104,13 +106,15 @@ TEST_F(OwnProfile, TheAvatarComesFromAFile) {
       {changeAvatar(ann.home() / "none"), "", "Could not open profile avatar file="},
       {changeAvatar(pipe), "", "Could not read profile avatar from file="},
       {changeAvatar(write("huge", std::string(131073, 'x'))), "", "exceeds limit of 131072 bytes"},
-      {changeAvatar(write("large", std::string(32769, 'x'))), "", "large avatar when not supported"},
+      {changeAvatar(write("large", std::string(32769, 'x'))), "",
+       "large avatar when not supported"},
       {changeAvatar(picture), fill(R"({"listChange user":[{"avatarHash":"$"}]},
-                                      {"listAdd recentUpdate":[{"type":"Avatar"}]})", hash)},
+                                      {"listAdd recentUpdate":[{"type":"Avatar"}]})",
+                                   hash)},
       {changeAvatar(picture, true), "", "No profile avatar update required"},
       {askAvatar("id/0", small), result("Success", avatars / "0/sm" / hash)},
       {askAvatar("id/0", large), result("NotSet")},
-      {askAvatar("id/0", stream), R"({"stream":{"id":"s","data":"YWJj","last":true}})"},
+      {askAvatar("id/0", stream), R"({"stream":{"id":"s","value":"YWJj","last":true}})"},
       {changeAvatar(""),
        R"({"listChange user":[{"avatarHash":""}]},{"listAdd recentUpdate":[{"type":"Avatar"}]})"},
   });
@@ -135,8 +139,9 @@ TEST_F(OwnProfile, ALargeAvatarGetsASmallForm) {
 
 TEST_F(OwnProfile, OthersAvatarsComeFromTheirFiles) {
   const auto file = write("kmxcore/avatars/1/sm/h1", "abc");
-  startAnn("update Contacts set AvatarHash = 'h' || UserId;"
-           "update Users set RegIdIdent = null where UserId = 3;");
+  startAnn(
+      "update Contacts set AvatarHash = 'h' || UserId;"
+      "update Users set RegIdIdent = null where UserId = 3;");
   constexpr char invalid[] = "Refusing to process invalid requestAvatar message";
   constexpr char streamError[] = R"({"streamError":{"id":"s"}})";
   play({
@@ -147,7 +152,7 @@ TEST_F(OwnProfile, OthersAvatarsComeFromTheirFiles) {
       {askAvatar("regid/1002", small), "", "wrong type"},
       {askAvatar("id/1", small), result("Success", file)},
       {askAvatar("id/1", large), result("NotSet"), "No large avatar set for "},
-      {askAvatar("id/1", stream), R"({"stream":{"id":"s","data":"YWJj","last":true}})"},
+      {askAvatar("id/1", stream), R"({"stream":{"id":"s","value":"YWJj","last":true}})"},
       {askAvatar("id/2", small), result("Success")},
       {askAvatar("id/2", stream), streamError, "Can't load avatar for "},
       {askAvatar("id/3", small), "", "Refused to process requestAvatar message: "},
@@ -167,7 +172,7 @@ TEST_F(OwnProfile, OthersAvatarsAreDownloadedWhenAskedFor) {
   ann.awaitLog("Token[kmx]: Refreshed");
 
   ann.say(askAvatar("regid/1004", stream));
-  ann.sees(R"({"stream":{"id":"s","data":"YWJj","last":true}})");
+  ann.sees(R"({"stream":{"id":"s","value":"YWJj","last":true}})");
   ann.say(askAvatar("id/1", large));
   ann.sees(result("Success", avatars / "1/lg/h"));
   ann.say(askAvatar("id/2", large));
@@ -181,8 +186,9 @@ TEST_F(OwnProfile, AtTheStartAvatarsLeaveTheDatabaseAndStrayFilesGo) {
   for (const char* const stray : {"0/sm/old", "1/sm/h.tmp", "1/lg/old", "3/sm/h", "abc", "2"}) {
     write("kmxcore/avatars/" + std::string(stray), "x");
   }
-  startAnn("update Profile set AvatarData = x'616263', AvatarHash = '../x';"
-           "update Contacts set AvatarImage = x'01', AvatarHash = 'h' where UserId = 1;");
+  startAnn(
+      "update Profile set AvatarData = x'616263', AvatarHash = '../x';"
+      "update Contacts set AvatarImage = x'01', AvatarHash = 'h' where UserId = 1;");
   std::set<std::string> files;
   for (const auto& entry : fs::recursive_directory_iterator(avatars)) {
     if (entry.is_directory()) continue;

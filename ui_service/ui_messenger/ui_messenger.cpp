@@ -56,7 +56,7 @@ UiMessenger::~UiMessenger() = default;
 
 // An old version kept it in a file.
 void UiMessenger::prv_migratePingSetting() {
-  const auto file = options.homeDirectory + "/pingNotificationSetting.json";
+  const auto file = options.dataDirectory + "/pingNotificationSetting.json";
   std::string text;
   if (!yul::string::readFile(file, text)) return;
   const yul::os::Unlinker migrated(file);

@@ -125,7 +125,7 @@ class UiMessenger {
     std::function<std::string()> authTokenState = {};
   };
   struct Options {
-    std::string homeDirectory;  // where old versions have left a setting
+    std::string dataDirectory;  // where old versions have left a setting
     std::uint32_t ratingDelay;  // seconds until the user is asked for a rating
   };
 

@@ -54,8 +54,8 @@ void RecentUpdates::sendCollateralChanges(const data::CollateralChanges& changes
   for (const auto& user : changes.affectedUsers) core_.users.emitUser(user);
   sendRemoved(list::user, "uri", changes.removedUsers);
   for (const auto& pin : changes.pinsAffected) {
-      core_.transfers.records->cancelAndRemoveUnreferenced(
-          data::FileTransfer::AbortReason::RemoteIdentityChanged, {.pin = pin});
+    core_.transfers.records->cancelAndRemoveUnreferenced(
+        data::FileTransfer::AbortReason::RemoteIdentityChanged, {.pin = pin});
   }
   sendList(ui, ListMessage::listRemove, list::userBlockedItem, changes.removedBlockedItems);
   sendList(ui, ListMessage::listAdd, list::userBlockedItem, changes.addedBlockedItems);

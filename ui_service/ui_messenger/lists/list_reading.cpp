@@ -80,7 +80,8 @@ void lookUp(const UiMessenger& self, const JsonArray& elements,
 template <class Record>
 void byKey(const Reading& reading, const JsonArray& elements) {
   std::vector<Record> records;
-  lookUp(reading.self, elements, [&](const JsonReader& element) { records.emplace_back(reading.request, element); });
+  lookUp(reading.self, elements,
+         [&](const JsonReader& element) { records.emplace_back(reading.request, element); });
   reading.answer(ListMessage::listElements, records);
 }
 
