@@ -1,0 +1,286 @@
+#include <gmock/gmock.h>
+
+#include "messaging/cmime/cmime.h"
+#include "messaging/invitations/invitation_data.h"
+#include "testing/story.h"
+
+namespace testing_support {
+namespace {
+
+using kmx::invitation::InvitationData;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr auto pending = "pendingContact";
+constexpr auto question = R"(,"securityQuestion":"Where?","securityAnswer":"Orléans")";
+
+struct Invitations : Story {
+  // Answers the inviter's id of it.
+  std::string invite(Phone& from, const server::Account& to, const std::string& greeting = "hi",
+                     const std::string& more = {}) {
+    from.say(R"({"contactInvitation":{"pin":"$","greeting":"$","categoryId":1$}})", to.pin, greeting,
+             Raw{more});
+    return from.seesIn(pending, R"({"incoming":false})")["id"];
+  }
+  std::string asked(Phone& phone) {
+    return phone.seesIn(pending, R"({"incoming":true,"status":"New"})")["id"];
+  }
+  void accept(Phone& phone, const std::string& id, const std::string& more = {}) {
+    phone.say(R"({"contactInvitationAccept":{"id":"$","categoryId":1$}})", id, Raw{more});
+  }
+  void decline(Phone& phone, const std::string& id, bool ignore = false) {
+    phone.say(R"({"contactInvitationDelete":{"id":"$","ignore":$,"sendResponse":true}})", id, ignore);
+    phone.seesRemoved(pending, R"({"id":"$"})", id);
+  }
+
+  // The data of a tag or a link that has been handed over.
+  std::string handOut(Phone& phone, const char* type, const std::string& more = {}) {
+    phone.say(R"({"inviteCreate":{"type":"$"$}})", type, Raw{more});
+    const auto created = phone.sees(R"({"inviteCreated":{}})");
+    phone.say(R"({"inviteSent":{"id":"$"}})", created["id"].str());
+    phone.seesIn(pending, R"({"id":"$","inviteMethod":"$"})", created["id"].str(), type);
+    return created["invite"];
+  }
+  void open(Phone& phone, const std::string& data, const char* type, bool autoAccept) {
+    phone.say(R"({"inviteReceived":{"invite":"$","type":"$","autoAccept":$,"cookie":"k"}})", data,
+              type, autoAccept);
+  }
+
+  void becomeContacts(Phone& one, Phone& other) {
+    for (auto [phone, peer] : {std::pair{&one, &other}, {&other, &one}}) {
+      const std::string uri = phone->seesIn("contact", "{}")["uri"];
+      EXPECT_TRUE(phone->element("user", fill(R"({"uri":"$"})", uri))
+                      .matches(fill(R"({"pin":"$","regId":"$","displayName":"$"})", peer->pin,
+                                    peer->registrationId, peer->displayName)));
+    }
+  }
+
+  void forge(const std::string& from, const Phone& to, const std::string& text,
+             const std::optional<InvitationData>& data) {
+    std::string message;
+    kmx::cmime::writeMessage(to.pin, from, text,
+                             data ? std::optional(data->encode()) : std::nullopt, message);
+    server.deliver(to.pin, {.from = from, .contentType = "CMIME", .data = message});
+  }
+};
+
+TEST_F(Invitations, TwoPhonesBecomeContactsAndHearOfEachOther) {
+  bob.options.settings.core["logThreshold"] = "8";
+  startAsStrangers({ann, bob});
+  ann.say(R"({"profileChange":{"personalMessage":"at sea"}})");
+  invite(ann, bob, "dinner at 19:30?", R"(,"nickname":"Bobby")");
+  bob.seesIn("user", R"({"pin":"$","displayName":"Ann"})", ann.pin);
+  const auto invitation = bob.seesIn(pending, R"({"greeting":"dinner at 19:30?","read":false})");
+  bob.seesGlobal("hasNewInvite", "true");
+  accept(bob, invitation["id"]);
+  bob.seesIn(pending, R"({"status":"Accepted"})");
+  bob.seesGlobal("hasNewInvite", "false");
+  becomeContacts(ann, bob);
+  ann.seesIn("user", R"({"nickname":"Bobby"})");
+  bob.seesIn("user", R"({"personalMessage":"at sea"})");
+  EXPECT_THAT(bob.log(), Not(HasSubstr("dinner")));
+
+  // With the key that they share, the end of the contact is believed.
+  ann.say(R"({"contactRemove":{"userUri":"$","ignore":false}})", ann.list("contact").at(0)["uri"].str());
+  bob.seesRemoved("contact", "{}");
+}
+
+TEST_F(Invitations, WaitForWhoIsOffline) {
+  bob.setUp();
+  startAsStrangers({ann});
+  invite(ann, bob);
+  ann.awaitLog("Setting MsgState to Sent");
+  ann.stop();
+  bob.start();
+  accept(bob, asked(bob));
+  bob.seesIn(pending, R"({"status":"Accepted"})");
+  ann.start();
+  becomeContacts(ann, bob);
+}
+
+TEST_F(Invitations, ThatTheRelayNeverTookGoAtTheNextStart) {
+  startAsStrangers({ann, bob});
+  const auto whileOffline = [&](Phone& phone, const auto& act) {
+    server.stopRelay();
+    act();
+    phone.settle();
+    phone.kill();
+    server.startRelay();
+    phone.start();
+  };
+  whileOffline(ann, [&] { invite(ann, bob); });
+  const auto id = asked(bob);
+  whileOffline(bob, [&] { accept(bob, id); });
+  becomeContacts(ann, bob);
+}
+
+TEST_F(Invitations, CanBeDeclinedCancelledAndIgnored) {
+  startAsStrangers({ann, bob});
+  const auto declined = invite(ann, bob);
+  decline(bob, asked(bob));
+  ann.seesIn(pending, R"({"id":"$","status":"Rejected"})", declined);
+
+  const auto cancelled = invite(ann, bob);
+  const auto shown = asked(bob);
+  decline(ann, cancelled);
+  bob.seesRemoved(pending, R"({"id":"$"})", shown);
+  EXPECT_EQ(bob.global("hasNewInvite"), "false");
+
+  invite(ann, bob);
+  decline(bob, asked(bob), true);
+  invite(ann, bob);
+  bob.awaitLog("currently blocking contact invitations");
+  EXPECT_TRUE(bob.list(pending).empty());
+  EXPECT_TRUE(ann.list("contact").empty());
+}
+
+TEST_F(Invitations, AQuestionAdmitsOnlyWhoKnowsTheAnswer) {
+  startAsStrangers({ann, bob});
+  invite(ann, bob, "hi", question);
+  const std::string id = bob.seesIn(pending, R"({"securityQuestion":"Where?"})")["id"];
+  accept(bob, id);
+  bob.awaitLog("response is missing a security answer");
+  accept(bob, id, R"(,"securityAnswer":"Paris")");
+  ann.seesIn(pending, R"({"status":"BadPassword"})");
+  bob.seesIn(pending, R"({"status":"BadPassword"})");
+  EXPECT_TRUE(ann.list("contact").empty());
+  accept(bob, id, R"(,"securityAnswer":"Orléans")");
+  becomeContacts(ann, bob);
+}
+
+TEST_F(Invitations, AnOldClientSaysInWordsThatTheAnswerWasWrong) {
+  startAsStrangers({bob});
+  forge(ann.pin, bob, "hi", InvitationData{.cookie = 7, .securityQuestion = "Where?"});
+  const auto id = asked(bob);
+  forge(ann.pin, bob, "Sorry, the password answer you entered was incorrect.", {});
+  bob.seesIn(pending, R"({"id":"$","status":"BadPassword"})", id);
+}
+
+TEST_F(Invitations, AContactIsAcceptedUnaskedButNotWhoClaimsHisNumber) {
+  ann.setUp();
+  bob.setUp({ann});
+  start({ann, bob});
+  forge(cat.pin, bob, "hi", InvitationData{.cookie = 7, .registrationId = ann.registrationId});
+  asked(bob);
+  invite(ann, bob);
+  bob.seesIn(pending, R"({"incoming":true,"status":"Accepted"})");
+  ann.seesIn("contact", "{}");
+  bob.awaitLog("Updating existing contact");
+  EXPECT_EQ(bob.list("contact").size(), 1u);
+}
+
+TEST_F(Invitations, ABarcodeAdmitsWhileItIsOnTheScreen) {
+  startAsStrangers({ann, bob, cat});
+  bob.say(R"({"barcodeScreenState":{"state":"Visible","hash":"0123abcd"}})");
+  bob.settle();
+  invite(ann, bob, "kmx:0123abcd2B000002hello");
+  bob.seesIn(pending, R"({"inviteMethod":"Barcode","status":"Accepted","greeting":"hello"})");
+  becomeContacts(ann, bob);
+
+  bob.say(R"({"barcodeScreenState":{"state":"Closed"}})");
+  bob.settle();
+  invite(cat, bob, "kmx:0123abcd2B000002hello");
+  bob.seesIn(pending, R"({"inviteMethod":"Pin","status":"New","greeting":"hello"})");
+}
+
+TEST_F(Invitations, PhonesThatTouchReadEachOthersTags) {
+  startAsStrangers({ann, bob, cat});
+  const auto annsTag = handOut(ann, "Nfc"), bobsTag = handOut(bob, "Nfc");
+  server.intercept([](const auto&) { return server::Verdict{server::Fate::Hold}; });
+  open(ann, bobsTag, "Nfc", true);
+  open(bob, annsTag, "Nfc", true);
+  ann.sees(R"({"listAdd":{"type":"pendingContact","cookie":"k"}})");
+  bob.settle();
+  server.behave();
+  becomeContacts(ann, bob);
+  ann.awaitLog("awaiting response to already accepted NFC invitation");
+
+  // A second reader of the same tag doesn't take the first one's place.
+  open(cat, bobsTag, "Nfc", false);
+  accept(cat, asked(cat));
+  becomeContacts(bob, cat);
+  EXPECT_EQ(bob.list("contact").size(), 2u);
+}
+
+TEST_F(Invitations, ATagCountsOnlyOnceItIsSent) {
+  startAsStrangers({ann, bob});
+  const auto create = [&] {
+    ann.say(R"({"inviteCreate":{"type":"Nfc"}})");
+    return ann.sees(R"({"inviteCreated":{}})");
+  };
+  const auto first = create(), second = create();
+  open(bob, first["invite"], "Nfc", true);
+  ann.awaitLog("Unable to find matching recorded invitation");
+  open(bob, second["invite"], "Nfc", true);
+  ann.awaitLog("invite has not been marked as sent");
+  ann.say(R"({"inviteCancelled":{"id":"$"}})", second["id"].str());
+  ann.settle();
+  EXPECT_TRUE(ann.sql("select 1 from Invitations").empty());
+  create();
+  ann.restart();
+  EXPECT_TRUE(ann.sql("select 1 from Invitations").empty());
+}
+
+TEST_F(Invitations, ALinkInAMailAdmitsItsReaders) {
+  startAsStrangers({ann, bob, cat, dan});
+  const auto link = handOut(ann, "Email");
+  EXPECT_EQ(link.find_first_of("+/="), link.npos);
+  open(bob, link, "Email", false);
+  accept(bob, asked(bob));
+  becomeContacts(ann, bob);
+  open(cat, link, "Email", true);
+  becomeContacts(ann, cat);
+
+  // Once it has expired it goes, and Ann is asked.
+  ann.options.settings.core["invitation.autoAcceptTokenExpiry"] = "0";
+  ann.restart();
+  ann.seesRemoved(pending, "{}");
+  open(dan, link, "Email", true);
+  asked(ann);
+}
+
+TEST_F(Invitations, ALinkThatWasReadLateAdmitsOnceAndNeverPastAQuestion) {
+  ann.options.settings.core["invitation.autoAcceptTokenExpiry"] = "0";
+  startAsStrangers({ann, bob, cat});
+  open(bob, handOut(ann, "Email"), "Email", true);
+  becomeContacts(ann, bob);
+  ann.seesRemoved(pending, "{}");
+  open(cat, handOut(ann, "Email", question), "Email", true);
+  asked(ann);
+}
+
+TEST_F(Invitations, WhatThisPlatformCantSendDoesNotLookSent) {
+  startAsStrangers({ann});
+  ann.say(R"({"contactEmailInvitation":{"remoteAddress":"b@b.invalid","accountId":1,)"
+          R"("localAddress":"a@a.invalid","subject":"s","body":"one\ntwo"}})");
+  ann.seesIn(pending, R"({"inviteMethod":"Email","greeting":"one","isMailSent":false})");
+  ann.say(R"({"contactInvitation":{"ecoId":"eco-b","greeting":"hi"}})");
+  ann.seesRemoved(pending, R"({"id":"$"})", ann.seesIn(pending, R"({"greeting":"hi"})")["id"].str());
+}
+
+TEST_F(Invitations, BadRequestsEndInTheLog) {
+  startAsStrangers({ann});
+  const auto own = invite(ann, bob);
+  const std::pair<std::string, const char*> cases[] = {
+      {R"({"contactInvitation":{"greeting":"hi"}})", "pin or ecoId is required"},
+      {R"({"contactInvitation":{"pin":"2a000001","greeting":""}})", "invite the local user"},
+      {R"({"contactInvitationAccept":{"id":"99"}})", "Unable to accept invitation, id=99"},
+      {fill(R"({"contactInvitationAccept":{"id":"$"}})", own), "originated from this user"},
+      {R"({"inviteCreate":{"type":"Pin"}})", "No response will be sent"},
+      {R"({"inviteSent":{"id":"99"}})", "Failed to load Invitation with id=99"},
+      {R"({"inviteReceived":{"invite":"","type":"Barcode","autoAccept":true}})",
+       "InviteMethod Barcode not supported"},
+      {R"({"inviteReceived":{"invite":"?","type":"Nfc","autoAccept":true}})", "base64 decode"},
+      {R"({"inviteReceived":{"invite":"AQEB","type":"Nfc","autoAccept":true}})", "Can't parse"},
+  };
+  for (const auto& [request, line] : cases) {
+    ann.say(request);
+    ann.awaitLog(line);
+  }
+  open(ann, handOut(ann, "Nfc"), "Nfc", true);
+  ann.awaitLog("Unable to process new Invite from pin=2a000001");
+  EXPECT_EQ(ann.list(pending).size(), 2u);
+}
+
+}  // namespace
+}  // namespace testing_support
