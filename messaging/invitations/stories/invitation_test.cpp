@@ -81,7 +81,7 @@ TEST_F(Invitations, TwoPhonesBecomeContactsAndHearOfEachOther) {
   EXPECT_THAT(bob.log(), Not(HasSubstr("dinner")));
 
   // With the key that they share, the end of the contact is believed.
-  ann.say(R"({"contactRemove":{"userUri":"$","ignore":false}})", ann.list("contact").at(0)["uri"].str());
+  ann.say(R"({"contactRemove":{"uri":"$","ignore":false}})", ann.list("contact").at(0)["uri"].str());
   bob.seesRemoved("contact", "{}");
 }
 
