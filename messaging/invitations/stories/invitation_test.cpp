@@ -89,7 +89,7 @@ TEST_F(Invitations, WaitForWhoIsOffline) {
   bob.setUp();
   startAsStrangers({ann});
   invite(ann, bob);
-  ann.awaitLog("Setting MsgState to Sent");
+  eventually("the relay to take it", [&] { return ann.sql("select MsgState from Invitations").at(0) == "1"; });
   ann.stop();
   bob.start();
   accept(bob, asked(bob));

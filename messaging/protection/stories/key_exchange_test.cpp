@@ -42,7 +42,7 @@ TEST_F(KeyExchange, AnAutomaticOneAsksNobody) {
 
 TEST_F(KeyExchange, ThereAreFiveTriesAtThePassphrase) {
   startWithChat();
-  for (const auto [last, end] : {std::pair{"right", "Success"}, {"wrong", "FailedAuthError"}}) {
+  for (const auto& [last, end] : {std::pair{"right", "Success"}, {"wrong", "FailedAuthError"}}) {
     const auto offered = offerKeys(ann, bob, "right");
     const auto asked = askedForPassphrase(bob);
     for (int left = 4; left; --left) {

@@ -1,6 +1,7 @@
 #include "messaging/protection/stories/protection_story.h"
 #include "protocol/chats/conference_messages.h"
 #include "protocol/chats/text_message.h"
+#include "testing/component.h"
 
 namespace testing_support {
 namespace {
@@ -174,6 +175,35 @@ TEST_F(ProtectedChat, OnAnotherPinProtectionEndsVisiblyUntilANewExchange) {
   write(ann, chat, "another swordfish");
   reads(bob, "another swordfish");
   expectNowhere("swordfish", {ann, bob});
+}
+
+TEST_F(ProtectedChat, ASecondaryKeyIsReadOnlyByWhomItWasMadeFor) {
+  startProtected(*this, {ann, bob, cat});
+  startChat(ann, bob);
+  exchangeKeys(ann, bob);
+  Component annsCalls(ann.home(), "calls"), bobsCalls(bob.home(), "calls");
+  const auto make = [&](const server::Account& reader, int size) {
+    annsCalls.say(fill(R"({"generateKeyRequest":{"pin":"$","keySize":$}})", reader.pin, size));
+    return annsCalls.hears()["generateKeyResponse"];
+  };
+  const auto read = [](Component& calls, const Phone& creator, const std::string& key) {
+    calls.say(fill(R"({"decryptKeyRequest":{"pin":"$","encryptedKey":"$"}})", creator.pin, key));
+    return calls.hears()["decryptKeyResponse"];
+  };
+  const auto made = make(bob, 30);
+  std::string sealed = made["encryptedKey"];
+  EXPECT_EQ(made["key"].str().size(), 40u);
+  EXPECT_EQ(read(bobsCalls, ann, sealed)["key"], made["key"].str());
+
+  EXPECT_EQ(read(annsCalls, bob, sealed)["result"], "InvalidKey");
+  EXPECT_EQ(read(bobsCalls, ann, sealed.substr(0, 40))["result"], "InvalidKey");
+  char& digit = sealed[sealed.size() - 10];
+  digit = digit == 'A' ? 'B' : 'A';
+  EXPECT_EQ(read(bobsCalls, ann, sealed)["result"], "InvalidKey");
+  EXPECT_EQ(make(bob, 0)["result"], "GeneralFailure");
+  EXPECT_EQ(make(bob, 8193)["result"], "GeneralFailure");
+  EXPECT_EQ(make(cat, 16)["result"], "NoProtection");
+  EXPECT_EQ(make(dan, 16)["result"], "NoSuchUser");
 }
 
 }  // namespace
