@@ -109,7 +109,7 @@ TEST_F(KeyExchange, APointThatIsNotOnTheCurveEndsIt) {
   auto first = steal<ProtectionKeyExchange1>(Type::ProtectionKeyExchange1,
                                              [&] { offerKeys(ann, bob, "pw"); });
   first->key = noPoint;
-  forge(server, ann, bob, *first, manualClient);
+  forge(ann, bob, *first);
   const auto asked = askedForPassphrase(bob);
   enterPassphrase(bob, asked, "pw");
   exchangeEnds(bob, asked, "FailedCancelledLocal");
@@ -119,7 +119,7 @@ TEST_F(KeyExchange, APointThatIsNotOnTheCurveEndsIt) {
   auto second = steal<ProtectionKeyExchange2>(Type::ProtectionKeyExchange2,
                                               [&] { enterPassphrase(bob, askedAgain, "pw"); });
   second->key = noPoint;
-  forge(server, bob, ann, *second, manualClient);
+  forge(bob, ann, *second);
   exchangeEnds(ann, offered, "FailedCancelledLocal");
   exchangeEnds(bob, askedAgain, "FailedCancelledRemote");
   EXPECT_TRUE(ann.sql("select 1 from Users where ProtectionEnabled").empty());
@@ -131,15 +131,15 @@ TEST_F(KeyExchange, AChangedOrMisplacedMessageEndsItOrIsIgnored) {
   const auto asked = askedForPassphrase(bob);
   auto third = steal<ProtectionKeyExchange3>(Type::ProtectionKeyExchange3,
                                              [&] { enterPassphrase(bob, asked, "pw"); });
-  forge(server, bob, ann, *third, manualClient);
+  forge(bob, ann, *third);
   ann.awaitLog("out of order expected ProtectionKeyExchange4");
   third->header->method = ProtectionKeyExchangeHeader::Method::Symmetric;
-  forge(server, ann, bob, *third, manualClient);
+  forge(ann, bob, *third);
   bob.awaitLog("unsupported method Symmetric");
 
   third->header->method = ProtectionKeyExchangeHeader::Method::Speke;
   third->encmacPayload->encryptedPayload[9] ^= 1;
-  forge(server, ann, bob, *third, manualClient);
+  forge(ann, bob, *third);
   exchangeEnds(bob, asked, "FailedCancelledLocal");
   exchangeEnds(ann, offered, "FailedCancelledRemote");
 }

@@ -29,7 +29,7 @@ struct ProtectedChat : ProtectionStory {
   Reason::type rejectionOf(const MessageTle& message, const Phone& from,
                            std::uint32_t capabilities = manualClient) {
     return steal<ProtectedMessageRejected>(Type::ProtectedMessageRejected,
-                                           [&] { forge(server, from, bob, message, capabilities); })
+                                           [&] { forge(from, bob, message, capabilities); })
         ->reason;
   }
   static bool hasStored(Phone& phone, const std::string& text) {
@@ -105,7 +105,7 @@ TEST_F(ProtectedChat, WhatTheRelayHasChangedIsRejectedAndNeverStored) {
   EXPECT_EQ(rejectionOf(*original(), dan, plainClient), Reason::CapabilitiesMismatch);
   EXPECT_FALSE(hasStored(bob, "pay 100"));
 
-  forge(server, ann, bob, *original(), manualClient);
+  forge(ann, bob, *original());
   reads(bob, "pay 100");
 }
 
@@ -122,7 +122,7 @@ TEST_F(ProtectedChat, APlainTextIsRefusedAndAPlainMessageWithoutAnIdEndsProtecti
   bob.awaitLog("newest message is already ProtectedMessageRejected");
 
   bob.forget();
-  forge(server, ann, bob, ConfLeave(externalId, {}, nullptr), manualClient);
+  forge(ann, bob, ConfLeave(externalId, {}, nullptr));
   bob.seesIn("conversation", R"({"isProtected":false})");
   bob.seesIn("user", R"({"isProtected":false})");
 }

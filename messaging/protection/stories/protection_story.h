@@ -2,14 +2,22 @@
 
 #include <gmock/gmock.h>
 
+#include "programs/server/services/messaging/messaging.h"
+#include "protocol/packet.h"
 #include "protocol/protection/protected_message.h"
 #include "testing/protected_world.h"
 #include "testing/story.h"
-#include "testing/wire.h"
 
 namespace testing_support {
 
 using Type = yul::yul_im::Message;
+
+template <class Message>
+std::unique_ptr<Message> messageIn(const server::Packet& packet) {
+  const yul::yul_im::Deserializer parts(packet.data);
+  const auto* pos = parts.begin;
+  return std::make_unique<Message>(pos, parts.end);
+}
 
 struct ProtectionStory : Story {
   // Ann's chat with Bob.
@@ -33,6 +41,10 @@ struct ProtectionStory : Story {
     phone.seesIn("userKeyExchange", R"({"id":"$","state":"$"})", id, state);
   }
 
+  void forge(const Phone& from, const Phone& to, const yul::yul_im::MessageTle& message,
+             std::uint32_t capabilities = manualClient) {
+    server.use<server::Messaging>()->send(to.pin, message, from, capabilities);
+  }
   // Takes the next message of a type off the wire, which the action causes.
   template <class Message>
   std::unique_ptr<Message> steal(Type::type type, const std::function<void()>& action) {

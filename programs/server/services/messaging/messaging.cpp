@@ -20,9 +20,9 @@ const KeyNegoServer& negotiator() {
   return one;
 }
 
-std::string packetOf(const MessageTle& message, std::optional<std::int64_t> sender) {
+std::string packetOf(const MessageTle& message, std::optional<std::int64_t> sender, std::int32_t capabilities = 0) {
   const Serializer serializer([&](Serializer::PacketInfoData& info) {
-    info = {ClientVersion::Version10_0, 0x313dd, sender};
+    info = {ClientVersion::Version10_0, capabilities, sender};
   });
   std::string packet;
   serializer.serialize(message, packet, {.withPacketInfo = sender.has_value()});
@@ -106,11 +106,11 @@ void Messaging::send(const std::string& pin, const MessageTle& message) {
   prv_deliver(pin, yulIm, packetOf(message, std::nullopt));
 }
 
-void Messaging::send(const std::string& pin, const MessageTle& message, const Account& from) {
+void Messaging::send(const std::string& pin, const MessageTle& message, const Account& from, std::int32_t capabilities) {
   server_.deliver(pin, {.from = from.pin,
                         .id = ++lastId_,
                         .contentType = yulIm,
-                        .data = packetOf(message, from.registrationId)});
+                        .data = packetOf(message, from.registrationId, capabilities)});
 }
 
 void Messaging::prv_answer(const Asker& asker, const MessageTle& answer) {
