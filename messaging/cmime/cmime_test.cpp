@@ -19,8 +19,13 @@ std::string withBody(const std::string& body, char encoding = 0) {
 TEST(Cmime, IsWrittenAsOldClientsReadIt) {
   std::string message;
   writeMessage("b", "aa", "hi", "\1\2", message);
-  EXPECT_EQ(message, "\x02\x10\x04\x01" "b" "\x01\x02" "aa" "\0\x01\x02\x08\x01\0\x80\x34\0"s + marker +
-                         "\nhi\n\n\n-------o-------\n\u200B4:AQI=\n\n\u200B\u200B");
+  EXPECT_EQ(message,
+            "\x02\x10\x04\x01"
+            "b"
+            "\x01\x02"
+            "aa"
+            "\0\x01\x02\x08\x01\0\x80\x34\0"s +
+                marker + "\nhi\n\n\n-------o-------\n\u200B4:AQI=\n\n\u200B\u200B");
 }
 
 TEST(Cmime, WhatPeopleWriteIsNoMarker) {

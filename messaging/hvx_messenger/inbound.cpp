@@ -2,6 +2,7 @@
 
 #include "protocol/bits.h"
 #include "runtime/unbuilt.h"
+#include "security/crypto_error.h"
 #include "store/profile/profile.h"
 
 namespace kmx::core {
@@ -73,6 +74,8 @@ void Inbound::call(std::string_view name, const std::function<void()>& receiver)
   } catch (const yul::unbuilt_error& error) {  // the sender must not believe that it arrived
     throw hvx::not_delivered(error.what());
   } catch (const std::exception& error) {
+    // Keys that fail inside a protected message are the business of who has unwrapped it.
+    if (envelope.isProtected && dynamic_cast<const yul::crypto::crypto_error*>(&error)) throw;
     YUL_LOG(2) << messenger << ": Failed to process YUL_IM " << name << " from " << from << ": "
                << error.what();
   }

@@ -10,7 +10,8 @@ namespace {
 using testing_support::fromHex;
 
 InvitationData withFields(const std::string& hex, const std::string& type = "01") {
-  return InvitationData::parse(fromHex("0101 010001" + type + " 04000200000007 " + hex + " 000050"));
+  return InvitationData::parse(
+      fromHex("0101 010001" + type + " 04000200000007 " + hex + " 000050"));
 }
 
 TEST(InvitationData, HasItsFieldsInTheirOrderAndByteOrders) {

@@ -148,12 +148,6 @@ void InvitationManager::prv_deleteWhenExpired(const Invitation& mail) {
 
 // The user interface.
 
-void InvitationManager::sendPendingContacts(ListMessage::type kind,
-                                            const std::vector<Invitation>& invitations,
-                                            const kmxds::SendArgs& args) {
-  sendList(core_.ui, kind, pendingContact, invitations, args);
-}
-
 void InvitationManager::prv_publishInvitation(Invitation& invitation, const ClientCookie& cookie) {
   core_.users.emitUser(invitation.user);
   sendList(core_.ui, ListMessage::listAdd, pendingContact, std::span(&invitation, 1),

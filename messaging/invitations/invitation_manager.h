@@ -132,9 +132,6 @@ class InvitationManager {
   void withdrawInvitation(const data::Invitation& invitation);  // only an accepted one of ours
 
   // What the user interface is shown of invitations.
-  void sendPendingContacts(kmxds::ListMessage::type kind,
-                           const std::vector<data::Invitation>& invitations,
-                           const kmxds::SendArgs& args = {});
   void publishRemoved(const std::vector<std::int64_t>& ids);
   void clearHasNewInvite();
 

@@ -18,8 +18,8 @@ struct Invitations : Story {
   // Answers the inviter's id of it.
   std::string invite(Phone& from, const server::Account& to, const std::string& greeting = "hi",
                      const std::string& more = {}) {
-    from.say(R"({"contactInvitation":{"pin":"$","greeting":"$","categoryId":1$}})", to.pin, greeting,
-             Raw{more});
+    from.say(R"({"contactInvitation":{"pin":"$","greeting":"$","categoryId":1$}})", to.pin,
+             greeting, Raw{more});
     return from.seesIn(pending, R"({"incoming":false})")["id"];
   }
   std::string asked(Phone& phone) {
@@ -29,7 +29,8 @@ struct Invitations : Story {
     phone.say(R"({"contactInvitationAccept":{"id":"$","categoryId":1$}})", id, Raw{more});
   }
   void decline(Phone& phone, const std::string& id, bool ignore = false) {
-    phone.say(R"({"contactInvitationDelete":{"id":"$","ignore":$,"sendResponse":true}})", id, ignore);
+    phone.say(R"({"contactInvitationDelete":{"id":"$","ignore":$,"sendResponse":true}})", id,
+              ignore);
     phone.seesRemoved(pending, R"({"id":"$"})", id);
   }
 
@@ -81,7 +82,8 @@ TEST_F(Invitations, TwoPhonesBecomeContactsAndHearOfEachOther) {
   EXPECT_THAT(bob.log(), Not(HasSubstr("dinner")));
 
   // With the key that they share, the end of the contact is believed.
-  ann.say(R"({"contactRemove":{"uri":"$","ignore":false}})", ann.list("contact").at(0)["uri"].str());
+  ann.say(R"({"contactRemove":{"uri":"$","ignore":false}})",
+          ann.list("contact").at(0)["uri"].str());
   bob.seesRemoved("contact", "{}");
 }
 
@@ -89,7 +91,8 @@ TEST_F(Invitations, WaitForWhoIsOffline) {
   bob.setUp();
   startAsStrangers({ann});
   invite(ann, bob);
-  eventually("the relay to take it", [&] { return ann.sql("select MsgState from Invitations").at(0) == "1"; });
+  eventually("the relay to take it",
+             [&] { return ann.sql("select MsgState from Invitations").at(0) == "1"; });
   ann.stop();
   bob.start();
   accept(bob, asked(bob));
@@ -255,7 +258,8 @@ TEST_F(Invitations, WhatThisPlatformCantSendDoesNotLookSent) {
           R"("localAddress":"a@a.invalid","subject":"s","body":"one\ntwo"}})");
   ann.seesIn(pending, R"({"inviteMethod":"Email","greeting":"one","isMailSent":false})");
   ann.say(R"({"contactInvitation":{"ecoId":"eco-b","greeting":"hi"}})");
-  ann.seesRemoved(pending, R"({"id":"$"})", ann.seesIn(pending, R"({"greeting":"hi"})")["id"].str());
+  ann.seesRemoved(pending, R"({"id":"$"})",
+                  ann.seesIn(pending, R"({"greeting":"hi"})")["id"].str());
 }
 
 TEST_F(Invitations, BadRequestsEndInTheLog) {

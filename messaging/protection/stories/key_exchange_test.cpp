@@ -5,6 +5,7 @@ namespace {
 
 using namespace yul::yul_im;
 using KeyExchange = ProtectionStory;
+using Type = ProtectionStory::Type;
 
 constexpr auto exchanges = "userKeyExchange";
 
@@ -19,13 +20,13 @@ TEST_F(KeyExchange, ATypedPassphraseProtectsTheChat) {
     phone->seesIn("conversation", R"({"isProtected":true})");
   }
   const auto id = write(ann, chat, "the swordfish");
-  reads(bob, "the swordfish");
+  gets(bob, "the swordfish");
   reaches(ann, id, "Delivered");
 
   // The keys outlive the process.
   bob.restart();
   write(bob, bob.list("conversation").at(0)["conversationUri"], "a swordfish too");
-  reads(ann, "a swordfish too");
+  gets(ann, "a swordfish too");
   expectNowhere("swordfish", {ann, bob});
   expectNowhere("open sesame", {ann, bob});
 }
@@ -37,7 +38,7 @@ TEST_F(KeyExchange, AnAutomaticOneAsksNobody) {
   bob.sees(R"({"listAdd":{"type":"conversation","elements":[{"isProtected":true}]}})");
   bob.seesGlobal("hasNewMessage", "true");
   write(ann, chat, "hello");
-  reads(bob, "hello");
+  gets(bob, "hello");
 }
 
 TEST_F(KeyExchange, ThereAreFiveTriesAtThePassphrase) {
@@ -67,17 +68,17 @@ TEST_F(KeyExchange, OfTwoThatCrossThatOfTheLowerPinStands) {
   enterPassphrase(bob, askedForPassphrase(bob), "hers");
   exchangeEnds(ann, anns, "Success");
   write(ann, chat, "hello");
-  reads(bob, "hello");
+  gets(bob, "hello");
 }
 
-TEST_F(KeyExchange, ANewOneOrARemovalCancelsItAtThePeer) {
+TEST_F(KeyExchange, ANewOneOrTheChatsRemovalCancelsItAtThePeer) {
   startWithChat();
   offerKeys(ann, bob, "first");
   const auto first = askedForPassphrase(bob);
   const auto offered = offerKeys(ann, bob, "second");
   exchangeEnds(bob, first, "FailedCancelledRemote");
-  bob.say(R"({"requestListRemove":{"type":"userKeyExchange","elements":[{"id":"$"}]}})",
-          askedForPassphrase(bob));
+  askedForPassphrase(bob);
+  stop(bob, bob.list("conversation").at(0)["conversationUri"]);
   exchangeEnds(ann, offered, "FailedCancelledRemote");
 }
 
@@ -95,7 +96,7 @@ TEST_P(CutKeyExchange, MakesWayForANewOne) {
   start({ann, bob});
   exchangeKeys(ann, bob);
   write(ann, chat, "hello");
-  reads(bob, "hello");
+  gets(bob, "hello");
 }
 
 INSTANTIATE_TEST_SUITE_P(AfterEachMessage, CutKeyExchange,

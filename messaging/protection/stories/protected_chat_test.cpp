@@ -19,6 +19,16 @@ struct ProtectedChat : ProtectionStory {
     }
     return chat;
   }
+  std::string startConference() {
+    const std::string conference = "kmxpim://conversation/k";
+    ann.say(R"({"startConference":{"conversationUri":"$","protect":true,"subject":"swordfish",)"
+            R"("invitees":[{"pin":"$"},{"pin":"$"}]}})",
+            conference, bob.pin, cat.pin);
+    for (Phone* phone : {&bob, &cat}) {
+      phone->seesIn("conversation", R"({"isConference":true,"isProtected":true})");
+    }
+    return conference;
+  }
   void setUpAnew(Phone& phone, const std::vector<server::Account>& contacts) {
     phone.wipe();
     phone.forget();
@@ -47,37 +57,48 @@ TEST_F(ProtectedChat, TimedAndPrivateTextsAreProtectedToo) {
   ann.say(R"({"startChat":{"conversationUri":"kmxpim://conversation/p","invitee":{"pin":"$"},)"
           R"("requestPrivate":true}})",
           bob.pin);
-  bob.say(R"({"conversationAccept":{"conversationUri":"$"}})",
-          bob.seesIn("conversation", R"({"privateUri":"*","isProtected":true})")["privateUri"].str());
-  write(ann, ann.seesIn("conversation", R"({"privateData":{"state":"Established"}})")["privateUri"],
-        "private swordfish");
-  reads(bob, "private swordfish");
+  bob.say(
+      R"({"conversationAccept":{"conversationUri":"$"}})",
+      bob.seesIn("conversation", R"({"privateUri":"*","isProtected":true})")["privateUri"].str());
+  ann.say(
+      R"({"textMessage":{"to":["$"],"text":"private swordfish"}})",
+      ann.seesIn("conversation", R"({"privateData":{"state":"Established"}})")["privateUri"].str());
+  gets(bob, "private swordfish");
   expectNowhere("swordfish", {ann, bob});
 }
 
 TEST_F(ProtectedChat, AConferenceGetsItsKeysByItself) {
   for (Phone* phone : {&ann, &bob, &cat}) phone->options.settings.core["logThreshold"] = "8";
   startProtected(*this, {ann, bob, cat}, automaticClient);
-  const std::string conference = "kmxpim://conversation/k";
-  ann.say(R"({"startConference":{"conversationUri":"$","protect":true,"subject":"swordfish",)"
-          R"("invitees":[{"pin":"$"},{"pin":"$"}]}})",
-          conference, bob.pin, cat.pin);
-  const auto joined = [](Phone& phone) -> std::string {
-    return phone.seesIn("conversation",
-                        R"({"isConference":true,"isProtected":true})")["conversationUri"];
-  };
-  const auto bobs = joined(bob), cats = joined(cat);
+  const auto conference = startConference();
   write(ann, conference, "one swordfish");
-  reads(bob, "one swordfish");
-  reads(cat, "one swordfish");
+  const auto bobs = chatOf(gets(bob, "one swordfish")), cats = chatOf(gets(cat, "one swordfish"));
 
   // Bob and Cat have never exchanged keys: Ann has vouched for them.
   write(bob, bobs, "two swordfish");
-  reads(ann, "two swordfish");
-  reads(cat, "two swordfish");
+  gets(ann, "two swordfish");
+  gets(cat, "two swordfish");
   write(cat, cats, "three swordfish");
-  reads(bob, "three swordfish");
+  gets(bob, "three swordfish");
   expectNowhere("swordfish", {ann, bob, cat});
+}
+
+TEST_F(ProtectedChat, AMemberWhoCantReadGetsNewKeysAndOneOnAnotherPinLeaves) {
+  startProtected(*this, {ann, bob, cat}, automaticClient);
+  const auto conference = startConference();
+  const auto lost =
+      steal<ProtectedMessage>(Type::ProtectedMessage, [&] { write(ann, conference, "again"); });
+  ann.forget();
+  forge(bob, ann, ProtectedMessageRejected(*lost->messageId, Reason::MissingKeys, lost->keyId),
+        automaticClient);
+  ann.seesIn("participant", R"({"state":"KeyExchange"})");
+  gets(bob, "again");
+
+  cat.pin = "2c000009";
+  setUpAnew(cat, {ann});
+  cat.say(R"({"profileChange":{"personalMessage":"new phone"}})");
+  const auto note = ann.seesIn("message", R"({"type":"ConfUserLeft"})");
+  EXPECT_EQ(note["senderUri"], userOf(ann, cat));
 }
 
 TEST_F(ProtectedChat, WhatTheRelayHasChangedIsRejectedAndNeverStored) {
@@ -106,16 +127,14 @@ TEST_F(ProtectedChat, WhatTheRelayHasChangedIsRejectedAndNeverStored) {
   EXPECT_FALSE(hasStored(bob, "pay 100"));
 
   forge(ann, bob, *original());
-  reads(bob, "pay 100");
+  gets(bob, "pay 100");
 }
 
 TEST_F(ProtectedChat, APlainTextIsRefusedAndAPlainMessageWithoutAnIdEndsProtection) {
   startWithKeys();
   const std::string externalId = bob.list("conversation").at(0)["externalId"];
   for (const auto& named : {std::optional(externalId), std::optional<std::string>()}) {
-    const TextMessage text(7, "forged", "Ann", named, {}, {}, {}, {}, {}, {}, nullptr, {}, {},
-                           nullptr);
-    EXPECT_EQ(rejectionOf(text, ann), Reason::ProtectionExpected);
+    EXPECT_EQ(rejectionOf(wireText(7, "forged", named), ann), Reason::ProtectionExpected);
   }
   EXPECT_FALSE(hasStored(bob, "forged"));
   bob.seesIn("message", R"({"type":"ProtectedMessageRejected"})");
@@ -134,7 +153,7 @@ TEST_F(ProtectedChat, TextsForAPeerWithoutKeysWaitForTheirWritersNextExchange) {
   reaches(ann, id, "Pending");
   ann.seesIn("message", R"({"type":"ProtectedMessageRejected"})");
   exchangeKeys(ann, bob);
-  reads(bob, "still there?");
+  gets(bob, "still there?");
   reaches(ann, id, "Delivered");
 }
 
@@ -147,7 +166,7 @@ TEST_F(ProtectedChat, TheyFailWhenThePeerStartsIt) {
   exchangeKeys(bob, ann);
   reaches(ann, id, "Failed");
   write(ann, chat, "now?");
-  reads(bob, "now?");
+  gets(bob, "now?");
   EXPECT_FALSE(hasStored(bob, "still there?"));
 }
 
@@ -155,7 +174,7 @@ TEST_F(ProtectedChat, WithAutomaticPassphrasesTheyGoAgainUnasked) {
   const auto chat = startWithKeys(automaticClient);
   setUpAnew(bob, {ann});
   const auto id = write(ann, chat, "still there?");
-  reads(bob, "still there?");
+  gets(bob, "still there?");
   reaches(ann, id, "Delivered");
 }
 
@@ -173,7 +192,7 @@ TEST_F(ProtectedChat, OnAnotherPinProtectionEndsVisiblyUntilANewExchange) {
   enterPassphrase(ann, askedForPassphrase(ann), "it is me");
   exchangeEnds(bob, offered, "Success");
   write(ann, chat, "another swordfish");
-  reads(bob, "another swordfish");
+  gets(bob, "another swordfish");
   expectNowhere("swordfish", {ann, bob});
 }
 

@@ -1,16 +1,11 @@
 #pragma once
 
-#include <gmock/gmock.h>
-
-#include "programs/server/services/messaging/messaging.h"
 #include "protocol/packet.h"
 #include "protocol/protection/protected_message.h"
+#include "testing/chat_story.h"
 #include "testing/protected_world.h"
-#include "testing/story.h"
 
 namespace testing_support {
-
-using Type = yul::yul_im::Message;
 
 template <class Message>
 std::unique_ptr<Message> messageIn(const server::Packet& packet) {
@@ -19,24 +14,13 @@ std::unique_ptr<Message> messageIn(const server::Packet& packet) {
   return std::make_unique<Message>(pos, parts.end);
 }
 
-struct ProtectionStory : Story {
+struct ProtectionStory : ChatStory {
   // Ann's chat with Bob.
   std::string startWithChat(std::uint32_t capabilities = manualClient) {
     startProtected(*this, {ann, bob}, capabilities);
     return startChat(ann, bob);
   }
 
-  // Answers the message's id.
-  static std::string write(Phone& phone, const std::string& chat, const std::string& text) {
-    phone.say(R"({"textMessage":{"to":["$"],"text":"$"}})", chat, text);
-    return phone.seesIn("message", R"({"incoming":false,"message":"$"})", text)["id"];
-  }
-  static void reads(Phone& phone, const std::string& text) {
-    phone.seesIn("message", R"({"incoming":true,"message":"$"})", text);
-  }
-  static void reaches(Phone& phone, const std::string& messageId, const char* status) {
-    phone.seesIn("message", R"({"id":"$","status":"$"})", messageId, status);
-  }
   static void exchangeEnds(Phone& phone, const std::string& id, const char* state) {
     phone.seesIn("userKeyExchange", R"({"id":"$","state":"$"})", id, state);
   }
@@ -52,9 +36,7 @@ struct ProtectionStory : Story {
   }
   server::Packet lose(Type::type type, const std::function<void()>& action) {
     const auto fits = [type](const server::Packet& packet) { return carries(packet, type); };
-    server.intercept([fits](const server::Packet& packet) {
-      return fits(packet) ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
-    });
+    treat(type, {server::Fate::Lose});
     const auto before = std::ranges::count_if(server.packets(), fits);
     action();
     auto packet = server.awaitPacket(fits, before + 1);

@@ -15,7 +15,8 @@ struct Policy : ProtectionStory {
 
   // Until it is acknowledged.
   void set(Phone& phone, const char* service, bool isActive, const std::string& entitlements = {}) {
-    const auto id = server.use<server::Routing>()->setPolicy(phone, service, isActive, entitlements);
+    const auto id =
+        server.use<server::Routing>()->setPolicy(phone, service, isActive, entitlements);
     server.awaitCall(acks + id);
   }
   void push(const std::string& notification) {
@@ -31,13 +32,13 @@ TEST_F(Policy, SwitchesProtectionOnAndOff) {
   ann.seesGlobal("protectionChanged", R"({"allowed":true,"preferred":false})");
   ann.seesIn("recentUpdate", R"({"type":"Protected"})");
   write(ann, chat, "Bob can't yet");
-  reads(bob, "Bob can't yet");
+  gets(bob, "Bob can't yet");
 
   set(bob, protectedChats, true);
   ann.seesIn("user", R"({"isProtectionSupported":true})");
   exchangeKeys(ann, bob);
   write(ann, chat, "a swordfish");
-  reads(bob, "a swordfish");
+  gets(bob, "a swordfish");
   expectNowhere("swordfish", {ann, bob});
 
   ann.forget();
@@ -46,7 +47,7 @@ TEST_F(Policy, SwitchesProtectionOnAndOff) {
   bob.seesIn("userKeyExchange", R"({"isObsolete":true})");
   for (Phone* phone : {&ann, &bob}) phone->seesIn("conversation", R"({"isProtected":false})");
   write(ann, chat, "plain again");
-  reads(bob, "plain again");
+  gets(bob, "plain again");
 
   // The keys were kept.
   set(bob, protectedChats, true);
@@ -61,7 +62,7 @@ TEST_F(Policy, WhoPrefersProtectionGetsItOfAnybodyAndWithoutAPassphrase) {
   const auto chat = startChat(ann, cat);
   exchangeEnds(ann, offerKeys(ann, cat, ""), "Success");
   write(ann, chat, "a swordfish");
-  reads(cat, "a swordfish");
+  gets(cat, "a swordfish");
   expectNowhere("swordfish", {ann, cat});
 }
 
@@ -69,13 +70,15 @@ TEST_F(Policy, TheShorterOfTwoExpiriesCounts) {
   const auto chat = startWithChat();
   set(ann, protectedChats, true, R"({"messageexpiry.policy.invalid":"60"})");
   set(bob, protectedChats, true, R"({"messageexpiry.policy.invalid":"71582789"})");
-  EXPECT_EQ(bob.sql("select MessageExpiry from Profile").at(0), "4294967295");
+  bob.awaitLog("capping to seconds=4294967295");
   exchangeEnds(ann, offerKeys(ann, bob, ""), "Success");
   const auto lifetime = [&](const std::string& text) {
     write(ann, chat, text);
-    reads(bob, text);
+    gets(bob, text);
     return std::stoi(bob.sql("select round((ExpiryTimestamp - strftime('%s')) / 600.0) * 10"
-                             " from TextMessages where Content = '" + text + "'").at(0));
+                             " from TextMessages where Content = '" +
+                             text + "'")
+                         .at(0));
   };
   EXPECT_EQ(lifetime("one"), 60);
   set(bob, protectedChats, true, R"({"messageexpiry.policy.invalid":"20"})");

@@ -20,7 +20,8 @@ const KeyNegoServer& negotiator() {
   return one;
 }
 
-std::string packetOf(const MessageTle& message, std::optional<std::int64_t> sender, std::int32_t capabilities = 0) {
+std::string packetOf(const MessageTle& message, std::optional<std::int64_t> sender,
+                     std::int32_t capabilities = 0) {
   const Serializer serializer([&](Serializer::PacketInfoData& info) {
     info = {ClientVersion::Version10_0, capabilities, sender};
   });
@@ -106,7 +107,8 @@ void Messaging::send(const std::string& pin, const MessageTle& message) {
   prv_deliver(pin, yulIm, packetOf(message, std::nullopt));
 }
 
-void Messaging::send(const std::string& pin, const MessageTle& message, const Account& from, std::int32_t capabilities) {
+void Messaging::send(const std::string& pin, const MessageTle& message, const Account& from,
+                     std::int32_t capabilities) {
   server_.deliver(pin, {.from = from.pin,
                         .id = ++lastId_,
                         .contentType = yulIm,

@@ -31,7 +31,8 @@ class Messaging : public Service {
 
   // A packet with one message: the server's own, or as if the device with a PIN had sent it.
   void send(const std::string& pin, const yul::yul_im::MessageTle& message);
-  void send(const std::string& pin, const yul::yul_im::MessageTle& message, const Account& from, std::int32_t capabilities = 0x313dd);
+  void send(const std::string& pin, const yul::yul_im::MessageTle& message, const Account& from,
+            std::int32_t capabilities = 0x313dd);
 
   std::map<std::int64_t, Record> records;  // by registration id
   std::set<std::string> emailAddresses;    // that it knows
