@@ -1,4 +1,4 @@
-#include "messaging/protection/stories/protection_story.h"
+#include "testing/protection_story.h"
 
 namespace testing_support {
 namespace {

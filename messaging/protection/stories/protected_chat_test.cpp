@@ -1,7 +1,7 @@
-#include "messaging/protection/stories/protection_story.h"
 #include "protocol/chats/conference_messages.h"
 #include "protocol/chats/text_message.h"
 #include "testing/component.h"
+#include "testing/protection_story.h"
 
 namespace testing_support {
 namespace {

@@ -1,6 +1,6 @@
-#include "messaging/protection/stories/protection_story.h"
 #include "programs/server/services/routing.h"
 #include "testing/component.h"
+#include "testing/protection_story.h"
 
 namespace testing_support {
 namespace {
