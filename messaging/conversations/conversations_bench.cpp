@@ -88,12 +88,14 @@ benchmark::UserCounters costsOfAText() {
   world.write(count);
   benchmark::UserCounters costs;
   for (const auto& [name, lines] : tally()) costs[name] = (lines - before[name]) / count;
+  costs["readerCommits"].value -= 1;  // the look-up of the sender writes nothing
   return costs;
 }
 
 double secondsOfABareCommit() {
   constexpr int count = 500;
   TestDb db("a key for the benchmark");
+  db.run("pragma synchronous = full");  // as on a phone
   return secondsOf([&] {
            for (int i = 0; i < count; ++i) {
              kmx::db::Query(db, "update IdGenerator set LastId = LastId + 1").run();
