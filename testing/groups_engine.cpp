@@ -10,10 +10,20 @@ using SendResult = yul::hvx::RateLimiter::SendResult;
 
 TestEngine::TestEngine(yul::io::AsyncLoop& loop, const std::string& pin,
                        std::int64_t registrationId, const std::string& settings)
-    : http_(curl_, loop, {}), images_(folder_.path()) {
+    : pin(pin),
+      registrationId(registrationId),
+      loop_(loop),
+      http_(curl_, loop, {}),
+      images_(folder_.path()) {
   yul::string::writeFile(folder_ / "kgxgroups.cfg", settings, 0600);
+  keyStore_.generateKeyPairs();
+  restart();
+}
+
+void TestEngine::restart() {
+  engine_.reset();
   engine_ = std::make_unique<Engine>(
-      Outside{.loop = loop,
+      Outside{.loop = loop_,
               .http = http_,
               .sqlite = sqlite(),
               .crypto = crypto(),
@@ -32,10 +42,10 @@ TestEngine::TestEngine(yul::io::AsyncLoop& loop, const std::string& pin,
               .internalStickerId = [](auto&&...) { return std::nullopt; },
               .externalStickerIds = [](auto&&...) { return false; }},
       Engine::Options{.dataDirectory = folder_.path(), .configurationDirectory = folder_.path()});
-  engine_->profileSubscriber.handleKmxProfileUpdate({.pin = kgx::Pin(pin),
+  engine_->profileSubscriber.handleKmxProfileUpdate({.pin = pin,
                                                      .registrationId = registrationId,
                                                      .encryptedRegistrationKey = "key",
-                                                     .displayName = "User " + pin,
+                                                     .displayName = "User " + pin.text(),
                                                      .personalMessage = {},
                                                      .avatarHash = {},
                                                      .setupState = "Success",
@@ -46,6 +56,18 @@ TestEngine::TestEngine(yul::io::AsyncLoop& loop, const std::string& pin,
                                                      .protectedMessageExpiry = {},
                                                      .loadAvatar = {}});
   engine_->hub.onTransportConnected(true);
+}
+
+void TestEngine::receive(const std::string& from, const Packet& packet) {
+  auto& connection = packet.type == kgx::unsent::kgxk ? engine_->kgxk : engine_->kgxd;
+  connection.receiveMessage({{from, {}}, packet.id, packet.data, 0});
+}
+
+void TestEngine::report(const Packet& packet, yul::hvx::DeliveryInfo::Status status,
+                        yul::hvx::DeliveryInfo::Error::type error) {
+  auto& connection = packet.type == kgx::unsent::kgxk ? engine_->kgxk : engine_->kgxd;
+  connection.receiveDeliveryNotification(
+      {.id = packet.id, .status = status, .error = error, .destinations = packet.to});
 }
 
 Outside::Relay TestEngine::prv_relay(const char* type) {

@@ -30,12 +30,22 @@ class TestEngine {
   kgx::core::Engine* operator->() { return engine_.get(); }
   void ask(const std::string& json) { engine_->requests.receive("kmxui", json); }
 
+  // What the relay says.
+  void receive(const std::string& from, const Packet& packet);
+  void report(const Packet& packet, yul::hvx::DeliveryInfo::Status status,
+              yul::hvx::DeliveryInfo::Error::type error = {});
+  // Another run on the same files. What was only in memory is lost, as at a kill.
+  void restart();
+
+  const kgx::Pin pin;
+  const std::int64_t registrationId;
   std::vector<std::string> shown;
   std::vector<Packet> sent;
 
  private:
   kgx::core::Outside::Relay prv_relay(const char* type);
 
+  yul::io::AsyncLoop& loop_;
   const TempDir folder_;
   TestDb master_;
   kmx::crypto::DbKeyStore keyStore_{crypto(), *master_};

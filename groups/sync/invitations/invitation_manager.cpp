@@ -28,10 +28,4 @@ void InvitationManager::sendNackDatum(const std::string& uniqueName, const Pin& 
   yul::unbuilt("kgx::invite::InvitationManager::sendNackDatum", uniqueName, to);
 }
 
-void InvitationManager::updateGroupMemberQuestionable(const std::string& uniqueName,
-                                                      const Pin& member, bool questionable) {
-  yul::unbuilt("kgx::invite::InvitationManager::updateGroupMemberQuestionable", uniqueName, member,
-               questionable);
-}
-
 }  // namespace kgx::invite

@@ -24,6 +24,7 @@ using Share = TableTransfer::Share;
 constexpr auto& logName = GroupSyncSender::logName;
 constexpr char ofTables[] = "::prv_sendGroupTables: ";
 constexpr char ofConversations[] = "::prv_sendConversationTables: ";
+constexpr char ofRecords[] = "::prv_checkRecordForSending: ";
 constexpr std::uint64_t chatHistory = 864000000;  // milliseconds
 
 // Fills a queue with what one member gets.
@@ -174,28 +175,32 @@ class Collector {
     return false;
   }
 
-  bool isShared(Mode mode, const Pin& author, std::int64_t creator) {
-    const bool shared = mode == Mode::Special ? nobodyElseSends(author, creator)
-                        : mode == Mode::Mine
-                            ? author == core_.profile.pin || creator == core_.profile.registrationId
-                            : mode == Mode::All;
-    YUL_LOG(6) << logName << "::prv_checkRecordForSending: toShareWith regId=" << registrationId_
-               << " pin=" << member_ << " creator pin=" << author << " creator regId=" << creator
-               << (shared ? " sharing records" : " not sharing records");
+  static bool decide(bool shared, const char* why) {
+    YUL_LOG(6) << logName << ofRecords << (shared ? "" : "not ") << why;
     return shared;
+  }
+
+  bool isShared(Mode mode, const Pin& author, std::int64_t creator) {
+    YUL_LOG(6) << logName << ofRecords << "toShareWith regId=" << registrationId_
+               << " pin=" << member_ << " creator pin=" << author << " creator regId=" << creator;
+    if (mode == Mode::Special) return nobodyElseSends(author, creator);
+    const bool isOwn = author == core_.profile.pin || creator == core_.profile.registrationId;
+    if (mode == Mode::All || (mode == Mode::Mine && isOwn))
+      return decide(true, "sharing ALL or MINE records");
+    return decide(false, "sharing records");
   }
 
   // This device's own go when the member says hello, and so do those of all who are present.
   bool nobodyElseSends(const Pin& author, std::int64_t creator) {
-    if (author == member_ || (registrationId_ && creator == registrationId_)) return true;
-    if (author == core_.profile.pin) return false;
-    const auto [absent, isNew] = absentAuthors_.try_emplace(author);
-    if (isNew) {
-      absent->second = !core_.db.isMemberInGroup(group_.id(), author) ||
-                       core_.db.isGroupMemberQuestionable(group_.id(), author) ||
-                       !core_.db.hasHello(author, group_.id());
-    }
-    return absent->second;
+    if (author == member_ || (registrationId_ && creator == registrationId_))
+      return decide(true, "sharing records with author");
+    if (author == core_.profile.pin) return decide(false, "sharing my records");
+    if (const auto known = absentAuthors_.find(author); known != absentAuthors_.end())
+      return decide(known->second, "sharing records - found author PIN in cache");
+    const bool absent = !core_.db.isMemberInGroup(group_.id(), author) ||
+                        core_.db.isGroupMemberQuestionable(group_.id(), author) ||
+                        !core_.db.hasHello(author, group_.id());
+    return decide(absentAuthors_[author] = absent, "sharing records - adding author PIN to cache");
   }
 
   const GroupSyncSender::Neighbours& core_;

@@ -32,7 +32,7 @@ class OutgoingKgxdMessage : public OutgoingOuterMessage {
 };
 
 // That of a plain group. No reader checks its signature, and it goes without one if need be.
-class OutgoingUnprotectedKgxdMessage final : public OutgoingKgxdMessage {
+class OutgoingUnprotectedKgxdMessage : public OutgoingKgxdMessage {
  public:
   using Signer = std::function<std::string(std::string_view data)>;
 
@@ -47,7 +47,7 @@ class OutgoingUnprotectedKgxdMessage final : public OutgoingKgxdMessage {
 };
 
 // That of a protected group.
-class OutgoingProtectedKgxdMessage final : public OutgoingKgxdMessage {
+class OutgoingProtectedKgxdMessage : public OutgoingKgxdMessage {
  public:
   struct Protection {
     const yul::crypto::KpCrypto& crypto;

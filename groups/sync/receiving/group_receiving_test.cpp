@@ -1,0 +1,266 @@
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "groups/common/record_names.h"
+#include "runtime/db/query.h"
+#include "testing/captured_log.h"
+#include "testing/groups_circle.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing_support::Circle;
+using testing_support::TestEngine;
+
+// What a device makes of the messages of members, and of those who are none.
+namespace kgx::sync {
+namespace {
+
+using namespace msg::kgxd;
+using database::Record;
+using Texts = std::vector<std::string>;
+
+constexpr auto& table = tables::version;  // whose records are only stored
+
+RecordMessage change(std::string table, std::string key, std::uint64_t time, const char* text) {
+  Record record(std::move(key));
+  record.time = time;
+  if (text) record.setText(text);
+  return {std::move(table), std::move(record)};
+}
+
+Texts column(TestEngine& engine, const yul::db::SqlText& sql) {
+  Texts texts;
+  for (yul::db::Query rows(engine->db.connection(), sql); rows.next();)
+    rows >> texts.emplace_back();
+  return texts;
+}
+
+// All tables and records.
+Texts contents(TestEngine& engine) {
+  return column(engine,
+                yul::db::Sql("select Name from KGXTableIndex union all "
+                             "select TableId || Key || Time || hex(Value) from KGXRecords"));
+}
+
+Texts stored(TestEngine& engine) {
+  return column(engine, yul::db::Sql("select RemotePin from IncomingKGXDMessages order by 1"));
+}
+
+std::string textOf(TestEngine& engine, const std::string& table, const std::string& key) {
+  const auto record = engine->db.getRecord(Circle::groupId, table, key);
+  return record ? *record->text() : "none";
+}
+
+struct Receiving : testing::TestWithParam<bool>, Circle {
+  Receiving() : Circle(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(Group, Receiving, testing::Bool(),
+                         [](auto& info) { return info.param ? "Protected" : "Plain"; });
+
+struct ProtectedReceiving : testing::Test, Circle {
+  ProtectedReceiving() : Circle(true) {}
+};
+
+TEST_P(Receiving, TheNewerRecordWinsAndMostDeletions) {
+  const struct {
+    const char* table;
+    std::uint64_t time;
+    const char *text, *result;
+  } cases[] = {{table, 11, "new", "new"},
+               {table, 10, "new", "old"},
+               {table, 9, "new", "old"},
+               {table, 9, nullptr, "none"},
+               {tables::admin, 10, nullptr, "old"},
+               {tables::admin, 11, nullptr, "none"},
+               {tables::memberInfo, 9, nullptr, "old"}};
+  char unique = 'a';
+  for (const auto& [where, time, text, result] : cases) {
+    const std::string key = ann.pin.text() + "/" + unique++;
+    tell(ann, bob, {change(where, key, 10, "old"), change(where, key, time, text)});
+    EXPECT_EQ(textOf(bob, where, key), result) << key;
+  }
+  EXPECT_THAT(stored(bob), IsEmpty());
+}
+
+TEST_P(Receiving, AnOldRemovalCountsOnlyFromTheMemberItself) {
+  const auto joined = bob->db.getRecord(groupId, tables::groupMembers, cat.pin.text())->time;
+  const auto removal = [&](auto time) {
+    return change(tables::groupMembers, cat.pin.text(), time, nullptr);
+  };
+  tell(ann, bob, {removal(joined - 5)});
+  tell(cat, bob, {removal(joined - 1)});
+  EXPECT_TRUE(bob->db.isMemberInGroup(groupId, cat.pin));
+  std::string time;
+  EXPECT_TRUE(bob->db.getSpecialRecord(special_records::ignoreDeleteOf(groupId, cat.pin), time));
+  EXPECT_THAT(bob.sent.at(0).to, ElementsAre(cat.pin.text()));  // it may have joined again
+  EXPECT_TRUE(std::holds_alternative<HelloMessage>(open(bob, bob.sent[0]).at(0)));
+
+  tell(cat, bob, {removal(joined - 5)});
+  EXPECT_FALSE(bob->db.isMemberInGroup(groupId, cat.pin));
+}
+
+TEST_P(Receiving, ARegistrationIdBelongsToOneMember) {
+  const auto claim = [&](std::uint64_t time) {
+    auto record = Record::ofBytes("2e000005/R", utils::fromUint64(cat.registrationId));
+    record.time = time;
+    tell(ann, bob, {RecordMessage{tables::memberInfo, record}});
+    return bob->db.isMemberInGroup(groupId, cat.pin);
+  };
+  EXPECT_TRUE(claim(1));
+  EXPECT_EQ(bob->db.getRegistrationIdFromPin(groupId, Pin("2e000005")), 0);
+  EXPECT_FALSE(claim(forever));
+}
+
+TEST_P(Receiving, NotEvenMembersWriteEverywhere) {
+  const Texts before = contents(bob);
+  tell(cat, bob,
+       {change(tables::settings, keys::signingKey, forever, "mine"),
+        change(tables::settings, keys::isProtected, forever, GetParam() ? nullptr : ""),
+        change("~Metadata:Cal:", "k", 1, "v"), change("~Metadata:IM:x", keys::owner, 1, "v"),
+        change("~Metadata:IM:x", keys::epoch, 1, "ff"),
+        change("~Metadata:Lists:x", keys::ttl, 1, "1"), CreateTableMessage{"#NEW", 1},
+        CreateTableMessage{"IMT:x", 1}, CreateTableMessage{"~Metadata:x", 1}});
+  EXPECT_EQ(contents(bob), before);
+}
+
+TEST_P(Receiving, ANonMemberChangesNothing) {
+  // In a protected group, its signature is good: it is known from another.
+  const auto key = bob->keyManager.getMemberKeyRecord(groupId, cat.pin).value();
+  bob->keyManager.createMemberKeyRecord(found(bob, "Other~Ab3_x9Q", GetParam()).id(), key);
+  bob->keyManager.deleteMemberKey(groupId, cat.pin);
+  const Texts before = contents(bob);
+  tell(
+      cat, bob,
+      {RecordMessage{tables::groupMembers, key}, change(table, "k", 1, "v"),
+       change(tables::groupMembers, ann.pin.text(), forever, nullptr), CreateTableMessage{"New", 1},
+       change("IM:x", "1/2c000003", 1, "v"), MembersRequest{{{ann.registrationId, ann.pin}}}});
+  EXPECT_EQ(contents(bob), before);
+  EXPECT_THAT(bob.shown, IsEmpty());
+
+  tell(cat, bob, {HelloMessage{tables::admin}});
+  EXPECT_TRUE(bob->db.getEarlyHello(cat.pin, groupId));
+  EXPECT_THAT(bob.sent, IsEmpty());
+  EXPECT_THAT(stored(bob), IsEmpty());
+}
+
+TEST_F(ProtectedReceiving, NoByteMayChange) {
+  const Packet genuine = pack(ann, {change(table, "k", 1, "our secret")});
+  EXPECT_THAT(genuine.data, testing::Not(HasSubstr("secret")));
+  const Texts before = contents(bob);
+  for (std::size_t i = 0; i < genuine.data.size(); ++i) {
+    Packet changed = genuine;
+    changed.data[i] ^= 1;
+    bob.receive(ann.pin.text(), changed);
+  }
+  bob.receive(cat.pin.text(), genuine);
+  EXPECT_EQ(contents(bob), before);
+  EXPECT_THAT(stored(bob), IsEmpty());
+
+  const testing_support::CapturedLog log(8);
+  bob.receive(ann.pin.text(), genuine);
+  EXPECT_EQ(textOf(bob, table, "k"), "our secret");
+  EXPECT_THAT(log.text(), testing::Not(HasSubstr("secret")));
+}
+
+TEST_F(ProtectedReceiving, OnlyAMembersSignatureBringsRecordsOrANewKey) {
+  const std::string oldKey = bob->keyManager.loadSymmetricKey(group(bob)), newKey(32, 'n');
+  std::uint32_t counter = 1;
+  const auto send = [&](OutgoingKgxdMessage&& message) {
+    message.addInnerMessage(change(table, "k", 1, "v"));
+    utils::DataBuffer out;
+    message.serialize(out);
+    bob.receive(ann.pin.text(), {unsent::kgxd, {}, 1, out.bytes()});
+    return textOf(bob, table, "k") +
+           (bob->keyManager.loadSymmetricKey(group(bob)) == newKey ? "+key" : "");
+  };
+  const auto sharing = [&](TestEngine* signer) {
+    OutgoingProtectedKgxdMessage::Protection protection{testing_support::crypto(), ann.pin, counter,
+                                                        newKey};
+    if (signer)
+      protection.signer = [=](auto... data) { return (*signer)->keyManager.sign(data...); };
+    OutgoingProtectedKgxdMessage message(name, protection);
+    message.setGroupKey(bob.pin, ann->keyManager.sharedSecretWithMember(bob.pin));
+    return message;
+  };
+  EXPECT_EQ(send(std::move(*ann->syncSender.createMessage(false, name))), "none");
+  EXPECT_EQ(send(OutgoingProtectedKgxdMessage(
+                name, {testing_support::crypto(), ann.pin, counter, oldKey})),
+            "none");
+  EXPECT_EQ(send(sharing(nullptr)), "none");
+  EXPECT_EQ(send(sharing(&cat)), "none");
+  EXPECT_EQ(send(sharing(&ann)), "v+key");
+  EXPECT_THAT(stored(bob), IsEmpty());
+}
+
+TEST_P(Receiving, WhatAKillInterruptsIsAppliedAfterTheStart) {
+  for (auto* from : {&ann, &cat}) {
+    Datums datums;
+    for (int i = 0; i < 12; ++i)
+      datums.push_back(change(table, from->pin.text() + std::to_string(i), 1, "v"));
+    Packet packet = pack(*from, datums);
+    packet.id = UINT32_MAX;  // each counts for itself
+    bob.receive(from->pin.text(), packet);
+  }
+  EXPECT_EQ(bob->db.getTableSize(groupId, table), 10u);
+  bob.restart();
+  EXPECT_THAT(stored(bob), ElementsAre(ann.pin.text(), cat.pin.text()));
+
+  bob->transport.processStoredMessages();
+  for (const std::uint32_t id : {UINT32_MAX, 0u}) apply(bob, id);
+  for (const char* key : {"2a00000111", "2c00000311"}) EXPECT_EQ(textOf(bob, table, key), "v");
+  EXPECT_THAT(stored(bob), IsEmpty());
+}
+
+TEST_P(Receiving, AllEndWithTheLatestEditsInWhateverOrderTheyCome) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  std::mt19937 random(seed);
+  const std::array all{&ann, &bob, &cat};
+  std::vector<std::tuple<TestEngine*, TestEngine*, Packet>> onTheWay;
+  const auto deliverOne = [&] {
+    std::swap(onTheWay[random() % onTheWay.size()], onTheWay.back());
+    const auto [from, to, packet] = onTheWay.back();
+    if (random() % 4) onTheWay.pop_back();
+    to->receive(from->pin.text(), packet);
+  };
+  std::map<std::string, std::string> latest;
+  for (std::uint64_t time = 1; time <= 30; ++time) {
+    auto& writer = *all[random() % 3];
+    const std::string key(1, "abcd"[random() % 4]);
+    latest[key] = std::to_string(time);
+    writer->syncSender.processRecord(groupId, table,
+                                     change(table, key, time, latest[key].c_str()).record,
+                                     OpType::Update, GroupSyncSender::To::AllMembers);
+    for (auto* other : all) {
+      if (other != &writer) onTheWay.emplace_back(&writer, other, writer.sent.back());
+    }
+    deliverOne();
+  }
+  while (!onTheWay.empty()) deliverOne();
+  for (auto* engine : all) {
+    for (const auto& [key, text] : latest) EXPECT_EQ(textOf(*engine, table, key), text);
+  }
+}
+
+TEST(UnknownGroup, IsLeftOnceADay) {
+  Circle circle(false);
+  TestEngine dan(circle.loop, "2d000004", 1004);
+  dan->db.deleteSpecialRecord(special_records::recoveryStarted);
+  dan.sent.clear();
+  for (int i = 0; i < 2; ++i) circle.tell(circle.ann, dan, {PingMessage{}});
+  ASSERT_EQ(dan.sent.size(), 1u);
+  const auto leave = std::get<RecordMessage>(circle.open(dan, dan.sent[0]).at(0));
+  EXPECT_EQ(leave.table, tables::groupMembers);
+  EXPECT_EQ(leave.record, Record("2d000004"));
+  EXPECT_THAT(stored(dan), IsEmpty());
+
+  // Not while the group may come back.
+  dan->db.setSpecialRecord(special_records::recoveryStarted, std::to_string(utils::nowMs()));
+  circle.tell(circle.bob, dan, {PingMessage{}});
+  EXPECT_EQ(std::ranges::count(dan.sent, unsent::kgxd, &Circle::Packet::type), 1);
+}
+
+}  // namespace
+}  // namespace kgx::sync
