@@ -1,6 +1,9 @@
 #include "programs/server/service.h"
 #include "programs/server/services/advertising.h"
 #include "programs/server/services/avatars.h"
+#include "programs/server/services/channels/channel_files.h"
+#include "programs/server/services/channels/channels.h"
+#include "programs/server/services/channels/tags.h"
 #include "programs/server/services/directory.h"
 #include "programs/server/services/goods.h"
 #include "programs/server/services/messaging/messaging.h"
@@ -17,6 +20,10 @@ std::vector<std::unique_ptr<Service>> makeServices(Server& server) {
   all.push_back(std::make_unique<Avatars>(server));
   all.push_back(std::make_unique<Directory>(server));
   all.push_back(std::make_unique<Goods>(server));
+  auto tags = std::make_unique<Tags>(server);
+  all.push_back(std::make_unique<Channels>(server, *tags));
+  all.push_back(std::move(tags));
+  all.push_back(std::make_unique<ChannelFiles>(server));
   all.push_back(std::make_unique<Upgrades>(server));
   all.push_back(std::make_unique<Routing>(server));
   all.push_back(std::make_unique<Advertising>(server));
