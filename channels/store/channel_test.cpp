@@ -109,6 +109,7 @@ TEST_F(ChannelTest, ARemoteOneHasOnlyData) {
   EXPECT_EQ(remote.status, Channel::Status::Remote);
   EXPECT_FALSE(remote.channelId);
   EXPECT_THROW(remote.canStartChat(), db_error);
+  EXPECT_THROW(Channel::canStartChat(db, 77), not_found);
   EXPECT_EQ(Channel(db, ChannelData({.externalId = "none"})).uri.text(),
             "kmxpim://channel/ex/none");
   EXPECT_THROW(Channel(db, ChannelData(ChannelData::Fields{})), invalid_remote_data);

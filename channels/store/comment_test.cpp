@@ -202,6 +202,13 @@ TEST_F(CommentTest, ConversationsAreLimitedAndDisabled) {
   EXPECT_EQ(db.value("select count(*) from ChannelConversation"), "0");
 }
 
+TEST_F(CommentTest, ANotificationOlderThanAllOfAFullKindIsNotKept) {
+  const ChannelComment::Fields comment(ChannelExternalUri("A"), "c", 1);
+  const ChannelNotification newer(db, "A", makeSequence(1, "p1"), comment, 1, 200);
+  EXPECT_TRUE(ChannelNotification(db, "A", makeSequence(2, "p2"), comment, 1, 100).isTrimmed);
+  EXPECT_TRUE(ChannelNotification::exists(db, newer.id));
+}
+
 TEST_F(CommentTest, NotificationsTellOfThem) {
   using Type = ChannelNotification::Type;
   const auto post = makeSequence(1, "p1");
@@ -214,6 +221,7 @@ TEST_F(CommentTest, NotificationsTellOfThem) {
   top.content = "text";
   const ChannelNotification onPost(db, "A", post, top, 20, 200);
   EXPECT_EQ(onPost.type, Type::CommentOnPost);
+  EXPECT_FALSE(onPost.isTrimmed);
   const ChannelNotification onComment(db, "A", post, answer("a", 2), 20, 300);
   EXPECT_EQ(element(onComment),
             R"({"id":"3","sourceId":{"channelUri":"kmxpim://channel/ex/A",)"

@@ -1,3 +1,4 @@
+#include "programs/server/services/routing.h"
 #include "channels/stories/channel_story.h"
 
 // Who may have channels, and what belongs to the account: categories, owner profile, location.
@@ -48,6 +49,22 @@ TEST_F(ChannelAccount, NoDateOfBirthOpensThemInACountryThatForbidsThem) {
 
   ann.options.country = "CA";
   ann.restart();
+  ann.seesGlobal("channelsState", R"({"state":"Enabled"})");
+}
+
+TEST_F(ChannelAccount, APolicyBlocksThemUntilItIsLifted) {
+  ann.options.policies = true;
+  begin({ann});
+  tellDateOfBirth(ann, born1990);
+  ann.seesGlobal("channelsState", R"({"state":"Enabled"})");
+  const auto setPolicy = [&](const char* disabled) {
+    server.use<server::Routing>()->setPolicy(
+        ann, "protected.policy.invalid", true,
+        fill(R"({"disablechannels.policy.invalid":"$"})", disabled));
+  };
+  setPolicy("true");
+  ann.seesGlobal("channelsState", R"({"state":"BlockedByPolicy"})");
+  setPolicy("false");
   ann.seesGlobal("channelsState", R"({"state":"Enabled"})");
 }
 
@@ -131,6 +148,7 @@ TEST_F(ChannelAccount, TheServicesOwnChannelIsSubscribedOnlyOnce) {
                 server::jsonReply(R"({"lastModified":"x","ttl":1440,
                                       "channelSettings":{"enableAutoSubscribe":true}})"),
                 server.always);
+  bob.options.settings.core["logThreshold"] = "6";
   begin({bob});
   bob.seesIn("channel", R"({"uri":"$","isSubscriber":true,"isFavourite":true})", own);
   EXPECT_THAT(bob.list("recommendedChannel"), IsEmpty());
@@ -147,6 +165,7 @@ TEST_F(ChannelAccount, TheServicesOwnChannelIsSubscribedOnlyOnce) {
 
 TEST_F(ChannelAccount, TheLocationIsReportedWhenItHasMovedAndNowAndThen) {
   ann.options.settings.core["channels.location.minUpdateInterval"] = "0";
+  ann.options.settings.core["logThreshold"] = "7";
   begin({ann});
   constexpr auto reports = "POST /routing/*/attribute";
   const auto turn = [&](bool on) {
@@ -154,8 +173,8 @@ TEST_F(ChannelAccount, TheLocationIsReportedWhenItHasMovedAndNowAndThen) {
                   {"name":"locationReporting","value":{"enabled":$}}]}})", on);
   };
   const auto move = [&](const char* latitude) {
-    ann.say(R"({"reportLocation":{"timeOfFix":1,"latitude":$,"longitude":-75.5,"accuracy":10}})",
-            Raw{latitude});
+    ann.say(R"({"reportLocation":{"timeOfFix":"1","latitude":"$","longitude":"-75.5","accuracy":"10"}})",
+            latitude);
   };
   turn(false), ann.settle(), server.forget();
   move("10.5");

@@ -32,12 +32,12 @@ TEST_F(ChannelComments, CommentsAndRepliesStandInThePostsListAndNotify) {
   const auto first = comment(bob, postId, "first");
   bob.seesIn("post", R"({"id":"$","commentCount":"1"})", postId);
   const auto second = comment(cat, postId, "second");
-  ann.seesIn("channelNotification", R"({"type":"*","count":"1"})");
-  ann.seesIn("channelNotification", R"({"count":"2","triggerCommentId":"$"})", second);
+  ann.seesIn("channelNotification", R"({"type":"CommentOnPost","count":"1"})");
+  ann.seesIn("channelNotification", R"({"count":"2","sourceId":{"triggerCommentId":"$"}})", second);
   ann.seesGlobal("hasNewChannelNotification", "true");
 
   const auto reply = comment(ann, postId, "thanks", first);
-  bob.seesIn("channelNotification", R"({"triggerCommentId":"$"})", reply);
+  bob.seesIn("channelNotification", R"({"sourceId":{"triggerCommentId":"$"}})", reply);
   EXPECT_THAT(bob.list("channelConversation"), IsEmpty());
   EXPECT_THAT(texts(cat, ofPost), ElementsAre("thanks", "second", "first"));
   EXPECT_THAT(texts(cat, ofPost, fill(R"(,"maxId":"$")", second)), ElementsAre("second", "first"));
