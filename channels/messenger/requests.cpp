@@ -9,6 +9,7 @@
 #include "channels/messenger/comments/comments.h"
 #include "channels/messenger/comments/moderation.h"
 #include "channels/messenger/directory/channel_lists.h"
+#include "channels/messenger/directory/channel_publisher.h"
 #include "channels/messenger/directory/featured_channels.h"
 #include "channels/messenger/directory/recommendations.h"
 #include "channels/messenger/membership/preferences.h"
@@ -16,14 +17,11 @@
 #include "channels/messenger/owned/channel_editing.h"
 #include "channels/messenger/owned/post_editing.h"
 #include "channels/messenger/posts/post_marks.h"
-#include "ports/ui/message_sender.h"
-#include "runtime/json/reader.h"
-#include "runtime/json/writer.h"
+#include "channels/steps.h"
 
 namespace kmx::channels {
 namespace {
 
-using core::UiRequest;
 using Core = ChannelMessenger::Neighbours;
 using Self = ChannelMessenger;
 using Handler = bool (*)(const Core& core, const Self& self, const UiRequest& request);
@@ -51,14 +49,10 @@ bool reportLocation(const Core& core, const Self&, const UiRequest& request) {
 }
 
 // That there is an answer is the answer.
-bool hubIntegrationAllowed(const Core& core, const Self&, const UiRequest& request) {
-  constexpr char name[] = "qs1021ChannelsHubIntegrationAllowed";
-  std::string answer;
-  {
-    yul::json::Object message(answer);
-    message.addObject(name).addOptional("cookie", request.body.getOptionalString("cookie"));
-  }
-  core.ui.sendMessage(answer, name, request.source);
+bool hubIntegrationAllowed(const Core&, const Self& self, const UiRequest& request) {
+  const auto cookie = request.body.getOptionalString("cookie");
+  self.publisher->respond("qs1021ChannelsHubIntegrationAllowed", request.source,
+                          [&](JsonWriter& members) { members.addOptional("cookie", cookie); });
   return true;
 }
 
@@ -133,6 +127,7 @@ const std::unordered_map<std::string_view, Handler> table = {
 }  // namespace
 
 bool ChannelMessenger::handleUiMessage(const UiRequest& request) {
+  YUL_LOG(7) << messengerName << ": Considering KMXDS \"" << request.name << '"';
   const auto entry = table.find(request.name);
   return entry != table.end() && entry->second(core_, *this, request);
 }

@@ -312,7 +312,13 @@ void ChannelLists::prv_listChannelStats(const SendArgs& args, const JsonArray& e
   forEachObject(elements, [&](const JsonReader& element) {
     const auto id = element.get("id").asObject();
     const ChannelExternalUri uri(channelIdOf(id));
-    const auto range = id.get("timeRange").as<data::ChannelStats::TimeRange::type>();
+    data::ChannelStats::TimeRange::type range;
+    try {
+      range = id.get("timeRange").as<decltype(range)>();
+    } catch (const yul::json::parser::wrong_type&) {
+      YUL_LOG(2) << messengerName << ": Invalid timeRange=" << id.get("timeRange").asString();
+      return;
+    }
     try {
       const auto& stats = found.emplace_back(core_.db, uri, range);
       const auto age = data::nowInMilliseconds() - std::int64_t(stats.fields.timeUpdated);

@@ -69,6 +69,10 @@ void FeaturedChannels::listFeaturedPosts(const SendArgs& args, const JsonArray& 
   std::vector<ChannelPost> posts;
   forEachObject(elements, [&](const JsonReader& element) {
     const ChannelPost::Fields wanted(channelIdOf(element), element.get("id").asString());
+    if (!ChannelPost::exists(core_.db, wanted.externalId)) {
+      YUL_LOG(3) << messengerName << ": Post not found=" << wanted.sequence << "; ignoring";
+      return;
+    }
     ChannelPost post(core_.db, wanted.externalId);
     if (post.channelExternalId == wanted.channelExternalId) posts.push_back(std::move(post));
   });

@@ -138,7 +138,6 @@ void ImageUploads::prv_onUploaded(const Shared& upload, const Response& response
   }
   bool needsAttributes = false;
   if (const auto result = prv_parseUploadResponse(channelId, response.entity, needsAttributes)) {
-    YUL_LOG(5) << messengerName << ": Successfully uploaded image for channelId=" << channelId;
     upload->onPublished(*result, upload->bytes);
   } else if (!needsAttributes) {
     upload->onFailure(false);

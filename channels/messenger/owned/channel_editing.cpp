@@ -103,6 +103,7 @@ bool ChannelEditing::prv_readChannelImage(const protocol::ChannelUri& uri, const
 void ChannelEditing::prv_uploadChannelImage(const std::string& channelId, const std::string& path,
                                             std::string bytes) {
   const auto onPublished = [=, this](const std::string& avatarUrl, const std::string& image) {
+    YUL_LOG(5) << messengerName << ": Successfully uploaded image for channelId=" << channelId;
     if (!Channel::isOwner(core_.db, channelId)) return;  // it has gone meanwhile
     owner_.images->savePendingAvatar(data::ChannelData(core_.db, channelId), image);
     YUL_LOG(5) << messengerName << ": Updating image data on server for channelId=" << channelId;
