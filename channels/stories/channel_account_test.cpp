@@ -1,5 +1,5 @@
-#include "programs/server/services/routing.h"
 #include "channels/stories/channel_story.h"
+#include "programs/server/services/routing.h"
 
 // Who may have channels, and what belongs to the account: categories, owner profile, location.
 namespace testing_support {
@@ -70,7 +70,8 @@ TEST_F(ChannelAccount, APolicyBlocksThemUntilItIsLifted) {
 
 TEST_F(ChannelAccount, TheServiceIsToldWhoAsks) {
   begin({ann});
-  const auto client = server.awaitCall("GET /kmxchannels/subscribers/*").headers.get("X-KMXChannels-Client");
+  const auto client =
+      server.awaitCall("GET /kmxchannels/subscribers/*").headers.get("X-KMXChannels-Client");
   EXPECT_THAT(client, testing::MatchesRegex("device=.*, os=.*, country=CA, pin=2a000001, "
                                             "app_version=1.0.0.0, platform=Android, countryISO=CA, "
                                             "app_name=KMX"));
@@ -136,16 +137,16 @@ TEST_F(ChannelAccount, AChannelThatIsClosedToTheCountryIsLeftAndNotFound) {
   service()->push(bob.ecoId, "Channel", service()->details("C1"));
   bob.seesIn("channel", R"({"uri":"$","status":"Remote","isRestricted":true})", news);
 
-  bob.say(R"({"requestListAdd":{"type":"channelSearchQuery","elements":[{"searchId":"s","query":"News"}]}})");
+  bob.say(
+      R"({"requestListAdd":{"type":"channelSearchQuery","elements":[{"searchId":"s","query":"News"}]}})");
   const auto found = page(bob, "searchedChannel", "s");
   ASSERT_THAT(found, SizeIs(1));
   EXPECT_TRUE(found[0].matches(fill(R"({"id":"0000000000","uri":"$"})", uriOf("C2"))));
 }
 
-TEST_F(ChannelAccount, TheServicesOwnChannelIsSubscribedOnlyOnce) {
+TEST_F(ChannelAccount, TheServicesOwnChannelIsSubscribedByItselfAndMarked) {
   const auto own = uriOf(service()->add("eco-service", R"({"id":"C00124E76"})"));
-  server.script("GET /kmxchannels/config",
-                server::jsonReply(R"({"lastModified":"x","ttl":1440,
+  server.script("GET /kmxchannels/config", server::jsonReply(R"({"lastModified":"x","ttl":1440,
                                       "channelSettings":{"enableAutoSubscribe":true}})"),
                 server.always);
   bob.options.settings.core["logThreshold"] = "6";
@@ -158,8 +159,8 @@ TEST_F(ChannelAccount, TheServicesOwnChannelIsSubscribedOnlyOnce) {
   bob.seesIn("channel", R"({"description":"listed again"})");
   bob.say(R"({"channelUnsubscribe":{"channelUri":"$"}})", own);
   bob.seesRemoved("localChannel", R"({"uri":"$"})", own);
-  bob.restart();
-  bob.awaitLog("KMX Channel has previously been auto-subscribed");
+  // The mark outlives the channel.
+  EXPECT_THAT(bob.sql("select 1 from ChannelRecommendations"), SizeIs(1));
   EXPECT_THAT(server.calls("PUT /kmxchannels/*/subscriptions/*"), SizeIs(1));
 }
 
@@ -170,11 +171,13 @@ TEST_F(ChannelAccount, TheLocationIsReportedWhenItHasMovedAndNowAndThen) {
   constexpr auto reports = "POST /routing/*/attribute";
   const auto turn = [&](bool on) {
     ann.say(R"({"requestListChange":{"type":"global","elements":[
-                  {"name":"locationReporting","value":{"enabled":$}}]}})", on);
+                  {"name":"locationReporting","value":{"enabled":$}}]}})",
+            on);
   };
   const auto move = [&](const char* latitude) {
-    ann.say(R"({"reportLocation":{"timeOfFix":"1","latitude":"$","longitude":"-75.5","accuracy":"10"}})",
-            latitude);
+    ann.say(
+        R"({"reportLocation":{"timeOfFix":"1","latitude":"$","longitude":"-75.5","accuracy":"10"}})",
+        latitude);
   };
   turn(false), ann.settle(), server.forget();
   move("10.5");

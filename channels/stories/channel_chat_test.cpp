@@ -1,7 +1,7 @@
+#include "channels/stories/channel_story.h"
 #include "programs/server/services/messaging/messaging.h"
 #include "protocol/chats/channel_messages.h"
 #include "protocol/chats/text_message.h"
-#include "channels/stories/channel_story.h"
 
 // What channels send over the relay: chats with their owners, invitations, shared posts.
 namespace testing_support {
@@ -13,8 +13,10 @@ struct ChannelChat : ChannelStory {
   // Bob's, with the owner of C1.
   void startOwnersChat() {
     owner = bob.element("channel", fill(R"({"uri":"$"})", news))["ownerUri"];
-    bob.say(R"({"startChannelChat":{"conversationUri":"$","invitee":{"userUri":"$"}}})", chat, owner);
-    bob.seesIn("conversation", R"({"conversationUri":"$","isChannel":true,"isEnabled":true})", chat);
+    bob.say(R"({"startChannelChat":{"conversationUri":"$","invitee":{"userUri":"$"}}})", chat,
+            owner);
+    bob.seesIn("conversation", R"({"conversationUri":"$","isChannel":true,"isEnabled":true})",
+               chat);
   }
   // Gives its URI on Ann's phone.
   std::string beginChatting() {
@@ -22,17 +24,12 @@ struct ChannelChat : ChannelStory {
     startOwnersChat();
     write(bob, chat, "hello");
     ann.seesIn("message", R"({"incoming":true,"message":"hello"})");
-    return ann.seesIn("conversation", R"({"isChannelOwner":true,"channelUri":"$"})", news)["conversationUri"];
-  }
-  static void write(Phone& phone, const std::string& uri, const char* text) {
-    phone.say(R"({"textMessage":{"to":["$"],"text":"$"}})", uri, text);
-  }
-  static std::string userUriOf(Phone& phone, const Phone& other) {
-    return phone.element("pinToUser", fill(R"({"pin":"$"})", other.pin))["userUri"];
+    return ann.seesIn("conversation", R"({"isChannelOwner":true,"channelUri":"$"})",
+                      news)["conversationUri"];
   }
   void invite(std::initializer_list<const Phone*> phones) {
     std::vector<std::string> to;
-    for (const Phone* phone : phones) to.push_back('"' + userUriOf(ann, *phone) + '"');
+    for (const Phone* phone : phones) to.push_back('"' + userOf(ann, *phone) + '"');
     ann.say(R"({"channelInvitationSend":{"channelUri":"$","to":$,"inviteMessage":"come"}})", news,
             server::arrayOf(to));
   }
@@ -59,7 +56,7 @@ TEST_F(ChannelChat, AReaderChatsWithTheOwnerAndLeaves) {
   write(ann, annsChat, "welcome");
   bob.seesIn("message", R"({"incoming":true,"message":"welcome","senderUri":"$"})", owner);
 
-  bob.say(R"({"stopConversation":{"conversationUri":"$","action":0}})", chat);
+  stop(bob, chat);
   ann.seesIn("message", R"({"type":"ChannelParticipantLeft"})");
   EXPECT_THAT(bob.sql("select 1 from Users where ChannelOwnerPin is not null"), IsEmpty());
 }
@@ -80,7 +77,8 @@ TEST_F(ChannelChat, NobodyElseSpeaksAsTheOwnerUnlessTheServiceSaysSo) {
   beginChatting();
   const auto id = bob.sql("select ExternalId from Conversations where ChannelId is not null").at(0);
   const auto text = [&](std::int32_t messageId, const char* content) {
-    return im::TextMessage(messageId, content, "Ann", id, {}, {}, {}, {}, {}, "C1", nullptr, {}, {}, nullptr);
+    return im::TextMessage(messageId, content, "Ann", id, {}, {}, {}, {}, {}, "C1", nullptr, {}, {},
+                           nullptr);
   };
   send(cat, bob, text(7, "forged"));
   bob.awaitLog("Not the channel's owner");
@@ -93,7 +91,7 @@ TEST_F(ChannelChat, NobodyElseSpeaksAsTheOwnerUnlessTheServiceSaysSo) {
   bob.awaitLog("PendingAddress TextMessages", 3);
   send(cat, bob, text(10, "moved"));
   bob.seesIn("message", R"({"message":"moved"})");
-  EXPECT_THAT(each("message", bob.list("message", chat)), ElementsAre("hello", "twice", "moved"));
+  EXPECT_THAT(contents(bob), ElementsAre("hello", "twice", "moved"));
 }
 
 TEST_F(ChannelChat, AMessageFailsWithoutAnAddressOrOutsideTheOfficeHours) {
@@ -127,14 +125,15 @@ TEST_F(ChannelChat, ItIsDisabledByABlockAndEndsWhenTheChannelStopsChatting) {
   bob.seesIn("conversation", R"({"isEnabled":true})");
 
   for (const char* name : {"a", "b"}) {
-    service()->push(bob.ecoId, "Channel",
-                    fill(R"({"id":"C1","displayName":"$","chatEnabled":false,"lastModifiedTime":5000})", name));
+    service()->push(
+        bob.ecoId, "Channel",
+        fill(R"({"id":"C1","displayName":"$","chatEnabled":false,"lastModifiedTime":5000})", name));
   }
   bob.seesIn("channel", R"({"displayName":"b"})");
-  EXPECT_TRUE(bob.element("conversation", fill(R"({"conversationUri":"$"})", chat)).matches(R"({"isEnabled":false})"));
-  const auto messages = bob.list("message", chat);
-  ASSERT_THAT(messages, SizeIs(1));
-  EXPECT_TRUE(messages[0].matches(R"({"type":"ChannelParticipantLeft","timestamp":"5"})")) << messages[0];
+  EXPECT_TRUE(bob.element("conversation", fill(R"({"conversationUri":"$"})", chat))
+                  .matches(R"({"isEnabled":false})"));
+  bob.seesIn("message", R"({"type":"ChannelParticipantLeft","timestamp":"5"})");
+  EXPECT_THAT(contents(bob), SizeIs(1));
 }
 
 TEST_F(ChannelChat, AnInvitationIsAcceptedBySubscribing) {
@@ -146,7 +145,8 @@ TEST_F(ChannelChat, AnInvitationIsAcceptedBySubscribing) {
   bob.sees(R"({"channelSubscribeError":{"error":"GeneralFailure"}})");
 
   invite({&bob});
-  const std::string id = ann.seesIn("channelInvitation", R"({"incoming":false,"status":"Pending"})")["id"];
+  const std::string id =
+      ann.seesIn("channelInvitation", R"({"incoming":false,"status":"Pending"})")["id"];
   bob.seesIn("channelInvitation", R"({"incoming":true,"channelUri":"$","status":"Pending"})", news);
   const std::string bobsChat = bob.seesIn("conversation", "{}")["conversationUri"];
   bob.seesIn("message", R"({"type":"ChannelInvitation"})");
@@ -172,7 +172,9 @@ TEST_F(ChannelChat, AnInvitationToManyLeavesClosedChatsClosed) {
   const auto closed = startChat(ann, bob);
   write(ann, closed, "bye");
   bob.seesIn("message", R"({"message":"bye"})");
-  ann.say(R"({"stopConversation":{"conversationUri":"$","action":1}})", closed);
+  ann.say(R"({"requestListChange":{"type":"global","elements":[
+                {"name":"dataBackup","value":{"backupFile":"b.bak"}}]}})");
+  stop(ann, closed);  // with a backup it is only hidden
   ann.seesRemoved("conversation", "{}");
   ASSERT_THAT(ann.sql("select 1 from Conversations where UriId is null"), SizeIs(1));
 
@@ -186,12 +188,14 @@ TEST_F(ChannelChat, TheImageOfASharedPostStaysWithItsMessage) {
   const std::string url = Json(server.use<server::ChannelFiles>()->add("photo"))["url"];
   begin({ann, bob});
   ann.say(R"({"textMessageWithContext":{"to":"$","text":"look","type":"SharedChannelPost",
-                "sharedChannelPost":{"channelUri":"$","images":[{"url":"$"}]}}})",
+                "SharedChannelPost":{"channelUri":"$","images":[{"url":"$"}]}}})",
           startChat(ann, bob), news, url);
-  const std::string context = bob.seesIn("message", R"({"message":"look"})")["textMessageContextId"];
+  const std::string context =
+      bob.seesIn("message", R"({"message":"look"})")["textMessageContextId"];
   const auto image = [&](const std::string& from) -> std::string {
-    return bob.element("sharedChannelPostImage",
-                       fill(R"({"imageId":{"url":"$","textMessageContextId":"$"}})", from, context))["url"];
+    return bob.element(
+        "sharedChannelPostImage",
+        fill(R"({"imageId":{"url":"$","textMessageContextId":"$"}})", from, context))["url"];
   };
   for (int i = 0; i < 2; ++i) EXPECT_EQ(contentsOf(image(url)), "photo");
   EXPECT_THAT(server.calls("GET /channelfiles/*"), SizeIs(1));

@@ -19,7 +19,8 @@ struct ChannelComments : ChannelStory {
     phone.say(R"({"$":{"channelUri":"$","postId":"$","id":"$","commentId":"$"}})", request, news,
               postId, commentId, commentId);
   }
-  std::vector<std::string> texts(Phone& phone, const std::string& listId, const std::string& more = {}) {
+  std::vector<std::string> texts(Phone& phone, const std::string& listId,
+                                 const std::string& more = {}) {
     return each("content", page(phone, "channelPostComment", listId, more));
   }
 
@@ -44,18 +45,22 @@ TEST_F(ChannelComments, CommentsAndRepliesStandInThePostsListAndNotify) {
 
   // A notification's comment is stored; others are fetched, also without their post.
   const auto single = [&](const std::string& post, const std::string& id) {
-    return bob.element("comment", fill(R"({"channelUri":"$","postId":"$","id":"$"})", news, post, id));
+    return bob.element("comment",
+                       fill(R"({"channelUri":"$","postId":"$","id":"$"})", news, post, id));
   };
   EXPECT_TRUE(single(postId, reply).matches(R"({"content":"thanks","byOwner":true})"));
   EXPECT_THAT(server.calls("GET /kmxchannels/*/comments/*"), IsEmpty());
   EXPECT_EQ(single(postId, first)["userUri"], "kmxpim://user/id/0");
   EXPECT_EQ(single("", second)["postId"], postId);
 
-  ann.say(R"({"channelMarkNotificationsAsRead":{"timestamp":"$"}})", std::time(nullptr) * 1000 + 9000);
+  ann.say(R"({"channelMarkNotificationsAsRead":{"timestamp":"$"}})",
+          std::time(nullptr) * 1000 + 9000);
   ann.seesIn("channelNotification", R"({"read":true})");
   ann.seesGlobal("hasNewChannelNotification", "false");
-  ann.say(R"({"requestListRemove":{"type":"channelNotification","elements":[{"id":"1"},{"id":"7"}]}})");
-  EXPECT_EQ(ann.sees(R"({"listRemove":{"type":"channelNotification"}})")["elements"], R"([{"id":"1"}])");
+  ann.say(
+      R"({"requestListRemove":{"type":"channelNotification","elements":[{"id":"1"},{"id":"7"}]}})");
+  EXPECT_EQ(ann.sees(R"({"listRemove":{"type":"channelNotification"}})")["elements"],
+            R"([{"id":"1"}])");
 }
 
 TEST_F(ChannelComments, ARemovedCommentTakesItsRepliesAndNotificationsAlong) {
@@ -87,7 +92,8 @@ TEST_F(ChannelComments, WithSuperChatRepliesAreThreads) {
   EXPECT_EQ(server.calls("POST /kmxchannels/*/comments").back().query["conversation"], "true");
   for (Phone* phone : {&ann, &bob}) {
     phone->seesIn("channelConversation",
-                  R"({"id":"$","isEnabled":true,"latestMessageId":"$","commentId":"$"})", thread, reply, first);
+                  R"({"id":"$","isEnabled":true,"latestMessageId":"$","commentId":"$"})", thread,
+                  reply, first);
   }
   bob.seesGlobal("hasNewMessage", "true");
   EXPECT_THAT(bob.list("channelNotification"), IsEmpty());
@@ -100,7 +106,8 @@ TEST_F(ChannelComments, WithSuperChatRepliesAreThreads) {
   EXPECT_THAT(texts(ann, ofPost), ElementsAre("first"));
   EXPECT_THAT(texts(ann, thread), ElementsAre("welcome", "thanks"));
 
-  constexpr auto leave = R"({"requestListRemove":{"type":"channelConversation","elements":[{"id":"$"}]}})";
+  constexpr auto leave =
+      R"({"requestListRemove":{"type":"channelConversation","elements":[{"id":"$"}]}})";
   bob.say(leave, thread);
   bob.seesRemoved("channelConversation", R"({"id":"$"})", thread);
   EXPECT_EQ(server.awaitCall("PUT /kmxchannels/*/comments/m1").query["conversation"], "false");
@@ -146,13 +153,14 @@ TEST_F(ChannelComments, TheAuthorOfAFlaggedCommentIsBlocked) {
   ann.seesIn("comment", R"({"content":"rude","flagCount":"1"})");
   EXPECT_THAT(each("id", ann.list("flaggedChannelPostComment", news)), ElementsAre(rude));
 
-  ann.say(R"({"channelBlockUser":{"channelUri":"$","block":true,"postId":"$","commentId":"$"}})", news,
-          postId, rude);
+  ann.say(R"({"channelBlockUser":{"channelUri":"$","block":true,"postId":"$","commentId":"$"}})",
+          news, postId, rude);
   ann.seesIn("channelPostComment", R"({"id":"$","isBlocked":true})", rude);
   about(ann, "channelIgnorePostCommentFlag", rude);
   ann.seesRemoved("flaggedChannelPostComment", R"({"id":"$"})", rude);
 
-  bob.say(R"({"postChannelComment":{"channelUri":"$","postId":"$","content":"x","cookie":"c"}})", news, postId);
+  bob.say(R"({"postChannelComment":{"channelUri":"$","postId":"$","content":"x","cookie":"c"}})",
+          news, postId);
   bob.sees(R"({"channelBlockedError":{"channelUri":"$","cookie":"c"}})", news);
   EXPECT_EQ(bob.element("channel", fill(R"({"uri":"$"})", news))["isBlocked"], "true");
   EXPECT_THAT(bob.shown(R"({"postChannelCommentError":{}})"), IsEmpty());

@@ -12,7 +12,8 @@ struct ChannelOwner : ChannelStory {
             Raw{more});
   }
   void change(const std::string& members) {
-    ann.say(R"({"requestListChange":{"type":"channel","elements":[{"uri":"$",$}]}})", news, Raw{members});
+    ann.say(R"({"requestListChange":{"type":"channel","elements":[{"uri":"$",$}]}})", news,
+            Raw{members});
   }
   static std::string image(const std::filesystem::path& path) {
     return fill(R"("imagePath":"$")", path);
@@ -68,7 +69,8 @@ TEST_F(ChannelOwner, AChannelThatWasPushedBeforeItsAnswerCameIsThereOnce) {
   server.hold("POST /kmxchannels/channels/");
   create(',' + image(picture(ann, "avatar")));
   server.awaitCall("POST /kmxchannels/channels/");
-  service()->push(ann.ecoId, "Channel", R"({"notificationType":"created","id":"C1","location":{}})");
+  service()->push(ann.ecoId, "Channel",
+                  R"({"notificationType":"created","id":"C1","location":{}})");
   ann.seesIn("localChannel", R"({"uri":"$"})", news);
   server.release();
   ann.seesRemoved("localChannel", R"({"uri":"kmxpim://channel/id/1"})");
@@ -82,7 +84,8 @@ TEST_F(ChannelOwner, EditsSettingsHoursAndAvatarAndReadersSeeIt) {
       "officeHoursAlwaysAvailable":false,"officeHoursTimezone":"UTC",
       "officeHours":[{"dayOfWeek":3,"startTime":"09:00","endTime":"17:00","available":true}])");
   for (Phone* phone : {&ann, &bob}) {
-    phone->seesIn("channel", R"({"displayName":"Views","subCategoryId":"11","location":{"city":"Ottawa"},
+    phone->seesIn("channel",
+                  R"({"displayName":"Views","subCategoryId":"11","location":{"city":"Ottawa"},
         "officeHours":[{"dayOfWeek":3,"startTime":"09:00","endTime":"17:00","available":true}]})");
   }
   for (const char* avatar : {"first", "the second"}) {
@@ -96,7 +99,8 @@ TEST_F(ChannelOwner, EditsSettingsHoursAndAvatarAndReadersSeeIt) {
   change(R"("displayName":"No","officeHoursAlwaysAvailable":false,"officeHoursTimezone":"UTC",
       "officeHours":[{"dayOfWeek":3,"startTime":"18:00","endTime":"09:00","available":true}])");
   change(R"("officeHoursAlwaysAvailable":true)");
-  EXPECT_EQ(server.awaitCall("PUT /kmxchannels/*").body, R"({"officeHoursTimeZone":"","officeHours":[]})");
+  EXPECT_EQ(server.awaitCall("PUT /kmxchannels/*").body,
+            R"({"officeHoursTimeZone":"","officeHours":[]})");
 }
 
 TEST_F(ChannelOwner, AFailedUploadLeavesTheUsersPictureAlone) {
@@ -122,7 +126,8 @@ TEST_F(ChannelOwner, PostsTextsAndPictures) {
   EXPECT_EQ(query["filetype"] + ' ' + query["attrValue"] + ' ' + query["originalResMd5Hash_t"],
             "6 640x480+0+80 a&b");
   const std::string url = bob.seesIn("channelPost", R"({"content":"look"})")["images"].at(0)["url"];
-  const auto key = fill(R"({"imageId":{"url":"$","postId":"$","channelUri":"$"}})", url, postId, news);
+  const auto key =
+      fill(R"({"imageId":{"url":"$","postId":"$","channelUri":"$"}})", url, postId, news);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(contentsOf(bob.element("postImage", key)["url"]), "photo");
   EXPECT_THAT(server.calls("GET /channelfiles/*"), SizeIs(1));
 
@@ -136,8 +141,9 @@ TEST_F(ChannelOwner, APostThatFailsStaysWithItsReason) {
   ann.options.settings.core["channels.maxImageSize"] = "5";
   beginWithChannel({ann});
   const auto fails = [&](const std::filesystem::path& path, const char* reason) {
-    ann.say(R"({"requestListAdd":{"type":"pendingPost","elements":[{"channelUri":"$","content":"x",$}]}})",
-            news, Raw{image(path)});
+    ann.say(
+        R"({"requestListAdd":{"type":"pendingPost","elements":[{"channelUri":"$","content":"x",$}]}})",
+        news, Raw{image(path)});
     ann.seesIn("pendingPost", R"({"failureReason":"$"})", reason);
   };
   fails("/no/such/file", "ImageInvalidPath");
@@ -155,16 +161,18 @@ TEST_F(ChannelOwner, APostThatFailsStaysWithItsReason) {
 TEST_F(ChannelOwner, EditsAndDeletesAPost) {
   beginWithChannel({ann, bob});
   const auto postId = post("helo");
-  ann.say(R"({"requestChannelPostUpdate":{"channelUri":"$","postId":"$","content":"hello",$}})", news,
-          postId, Raw{image(picture(ann, "photo"))});
+  ann.say(R"({"requestChannelPostUpdate":{"channelUri":"$","postId":"$","content":"hello",$}})",
+          news, postId, Raw{image(picture(ann, "photo"))});
   for (Phone* phone : {&ann, &bob}) {
     phone->seesIn("post", R"({"id":"$","content":"hello","images":[{"width":64}]})", postId);
     EXPECT_THAT(each("content", phone->list("recentChannelPosts")), ElementsAre("hello"));
   }
 
-  constexpr auto remove = R"({"requestChannelPostDelete":{"channelUri":"$","postId":"$","cookie":"c"}})";
+  constexpr auto remove =
+      R"({"requestChannelPostDelete":{"channelUri":"$","postId":"$","cookie":"c"}})";
   bob.say(remove, news, postId);
-  bob.sees(R"({"channelDeletePostError":{"cookie":"c","postId":"$","error":"ChannelNotOwned"}})", postId);
+  bob.sees(R"({"channelDeletePostError":{"cookie":"c","postId":"$","error":"ChannelNotOwned"}})",
+           postId);
   ann.say(remove, news, postId);
   ann.sees(R"({"sparseElements":{"type":"channelPost","cookie":"c","minId":"$"}})", postId);
   for (Phone* phone : {&ann, &bob}) {
@@ -182,14 +190,20 @@ TEST_F(ChannelOwner, SeesStatisticsAndSubscribers) {
   const auto week = fill(R"({"id":{"channelUri":"$","timeRange":"LastWeek"}})", news);
   EXPECT_THAT(ann.elements("channelStats", week), IsEmpty());
   ann.seesIn("channelStats", R"({"id":{"timeRange":"AllTime"},"visitCount":"1"})");
-  ann.seesIn("channelStats", R"({"id":{"timeRange":"LastWeek"},"joinMethod":[{"method":"search"}]})");
-  EXPECT_EQ(server.calls("GET /kmxchannels/channels/C1").back().query["timeRange"], "LAST_7_DAYS_A");
+  ann.seesIn("channelStats",
+             R"({"id":{"timeRange":"LastWeek"},"joinMethod":[{"method":"search"}]})");
+  EXPECT_EQ(server.calls("GET /kmxchannels/channels/C1").back().query["timeRange"],
+            "LAST_7_DAYS_A");
   EXPECT_EQ(ann.element("channelStats", week)["subscribeCount"], "2");
 
-  EXPECT_THAT(each("displayName", page(ann, "searchedChannelSubscriber", news)), ElementsAre("Bob", "Cat"));
-  const auto rest = page(ann, "searchedChannelSubscriber", news, R"(,"minId":"0000000001","limit":"5")");
+  EXPECT_THAT(each("displayName", page(ann, "searchedChannelSubscriber", news)),
+              ElementsAre("Bob", "Cat"));
+  const auto rest =
+      page(ann, "searchedChannelSubscriber", news, R"(,"minId":"0000000001","limit":"5")");
   EXPECT_THAT(each("id", rest), ElementsAre("0000000001"));
-  ann.say(R"({"requestSparseElements":{"type":"searchedChannelSubscriber","id":"$","limit":"1&x"}})", news);
+  ann.say(
+      R"({"requestSparseElements":{"type":"searchedChannelSubscriber","id":"$","limit":"1&x"}})",
+      news);
   ann.sees(R"({"sparseElements":{"temporaryError":"GeneralFailure"}})");
 }
 
@@ -199,7 +213,8 @@ TEST_F(ChannelOwner, RemovesTheChannelAndNothingIsLeftOfItAnywhere) {
   seesAvatar(ann, "avatar"), seesAvatar(bob, "avatar");
   const auto postId = post("hello");
   const auto commentId = comment(bob, postId, "hi");
-  cat.say(R"({"flagChannelPostComment":{"channelUri":"$","postId":"$","id":"$"}})", news, postId, commentId);
+  cat.say(R"({"flagChannelPostComment":{"channelUri":"$","postId":"$","id":"$"}})", news, postId,
+          commentId);
   ann.seesIn("flaggedChannelPostComment", "{}");
 
   service()->channels.at("C1").subscribers.erase(cat.ecoId);  // so she isn't told

@@ -24,7 +24,8 @@ TEST_F(ChannelReader, SearchesSubscribesAndLeaves) {
   service()->add(ann.ecoId, R"({"displayName":"Coffee"})");
   addPosts(2);
   begin({bob});
-  bob.say(R"({"requestListAdd":{"type":"channelSearchQuery","elements":[{"searchId":"s","query":"a & N"}]}})");
+  bob.say(
+      R"({"requestListAdd":{"type":"channelSearchQuery","elements":[{"searchId":"s","query":"a & N"}]}})");
   EXPECT_THAT(each("uri", page(bob, "searchedChannel", "s")), ElementsAre(news));
   bob.seesIn("channel", R"({"uri":"$","status":"Remote"})", news);
   EXPECT_THAT(each("content", page(bob, "channelPost", news)), ElementsAre("2", "1"));
@@ -40,8 +41,12 @@ TEST_F(ChannelReader, SearchesSubscribesAndLeaves) {
   EXPECT_THAT(each("content", bob.list("recentChannelPosts")), ElementsAre("2", "1"));
   EXPECT_EQ(server.awaitCall("PUT /kmxchannels/*").body,
             R"({"devices":[{"pin":"2b000002"}],"joinMethod":"search"})");
-  EXPECT_EQ(contentsOf(bob.sees(R"({"listChange":{"type":"channel","elements":[{"imagePath":"*"}]}})")
-                           ["elements"].at(0)["imagePath"]), "avatar");
+  EXPECT_EQ(
+      contentsOf(
+          bob.sees(
+                 R"({"listChange":{"type":"channel","elements":[{"imagePath":"*"}]}})")["elements"]
+              .at(0)["imagePath"]),
+      "avatar");
   subscribe(bob, news);
   bob.sees(R"({"channelSubscribeError":{"channelUri":"$","error":"AlreadySubscribed"}})", news);
 
@@ -68,9 +73,12 @@ TEST_F(ChannelReader, PagesThroughPostsOfWhichTheNewestAreKept) {
   const auto older = page(bob, "channelPost", news, fill(R"(,"maxId":"$")", newest[2]["id"]));
   EXPECT_THAT(each("content", older), ElementsAre("3", "2", "1"));
   EXPECT_THAT(kept(), ElementsAre("5", "4", "3"));
-  EXPECT_THAT(each("content", page(bob, "channelPost", news, fill(R"(,"minId":"$","limit":2)", older[1]["id"]))),
+  EXPECT_THAT(each("content", page(bob, "channelPost", news,
+                                   fill(R"(,"minId":"$","limit":2)", older[1]["id"]))),
               ElementsAre("2", "3"));
-  EXPECT_EQ(bob.element("post", fill(R"({"channelUri":"$","id":"$"})", news, older[2]["id"]))["content"], "1");
+  EXPECT_EQ(
+      bob.element("post", fill(R"({"channelUri":"$","id":"$"})", news, older[2]["id"]))["content"],
+      "1");
   EXPECT_THAT(bob.elements("post", fill(R"({"channelUri":"$","id":"1 gone"})", news)), IsEmpty());
 
   // Only the whole newest page shows that a post has gone.
@@ -201,7 +209,8 @@ TEST_F(ChannelReader, RecommendationsAreTakenIgnoredOrForced) {
   EXPECT_THAT(bob.list("recommendedChannel"), IsEmpty());
 
   recommend("C3", true);
-  bob.seesIn("channel", R"({"uri":"$","isSubscriber":true,"isNewPushedChannel":true})", uriOf("C3"));
+  bob.seesIn("channel", R"({"uri":"$","isSubscriber":true,"isNewPushedChannel":true})",
+             uriOf("C3"));
   bob.say(R"({"channelMarkAsAcknowledged":{"channelUri":"$"}})", uriOf("C3"));
   bob.seesIn("channel", R"({"uri":"$","isNewPushedChannel":false})", uriOf("C3"));
   EXPECT_THAT(bob.sql("select ExternalId from ChannelData order by 1"), ElementsAre("C1", "C3"));

@@ -7,7 +7,7 @@
 #include "programs/server/services/channels/channel_files.h"
 #include "programs/server/services/channels/channels.h"
 #include "runtime/text/files.h"
-#include "testing/story.h"
+#include "testing/chat_story.h"
 
 namespace testing_support {
 
@@ -16,7 +16,7 @@ using testing::IsEmpty;
 using testing::SizeIs;
 
 // Stories about channels, in a country that allows them. Most are about Ann's channel C1.
-struct ChannelStory : Story {
+struct ChannelStory : ChatStory {
   ChannelStory() {
     for (Phone* phone : {&ann, &bob, &cat, &dan}) phone->options.country = "CA";
   }

@@ -184,7 +184,8 @@ void Comments::listComments(const SendArgs& args, const JsonArray& elements) {
     const CommentName name{channelIdOf(element), element.get("postId").asString(),
                            element.get("id").asString()};
     if (!data::parseCommentSequence(name.commentId)) {
-      YUL_LOG(3) << messengerName << ": Can't request channel comment with invalid commentId=" << name.commentId;
+      YUL_LOG(3) << messengerName
+                 << ": Can't request channel comment with invalid commentId=" << name.commentId;
       return;
     }
     ChannelComment::Fields wanted(name.commentId);
@@ -192,7 +193,8 @@ void Comments::listComments(const SendArgs& args, const JsonArray& elements) {
     if (!name.postId.empty() &&
         kmx::data::succeeds(
             messengerName,
-            ": Can't find channel notification comment with postSequenceId=" + name.postId + ", commentSequenceId=" + name.commentId + ". Continue to query the server ",
+            ": Can't find channel notification comment with postSequenceId=" + name.postId +
+                ", commentSequenceId=" + name.commentId + ". Continue to query the server ",
             [&] {
               const data::ChannelNotificationComment stored(core_.db, name.postId, wanted);
               found.push_back(elementOf(name.postId, stored.fields));

@@ -83,7 +83,8 @@ void ChannelEditing::prv_onChannelCreated(std::int64_t id, const Text& imagePath
   if (isDuplicate) {
     YUL_LOG(5) << messengerName << ": Ignoring created channelId=" << channelId
                << ". Duplicate channel now exists. Cleaning up pending channel id=" << id;
-    if (!Channel::remove(core_.db, id)) throw db_error("Failed to remove pending  channel id=" + std::to_string(id));
+    if (!Channel::remove(core_.db, id))
+      throw db_error("Failed to remove pending  channel id=" + std::to_string(id));
   } else if (!Channel::update(core_.db, {.id = id, .status = Channel::Status::Created}) ||
              !owner_.details->apply(details, {.channelDataId = id})) {
     throw db_error("Failed to record creation of channel with id=" + std::to_string(id));

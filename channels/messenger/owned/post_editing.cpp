@@ -94,9 +94,11 @@ void PostEditing::prv_uploadImageOf(const PendingPost& post) {
     try {
       prv_sendPost(PendingPost(core_.db, id), publishResult);
     } catch (const not_found& e) {  // the user has removed it
-      YUL_LOG(5) << messengerName << ": Can't find pending post with pendingPostId=" << id << ": " << e.what();
+      YUL_LOG(5) << messengerName << ": Can't find pending post with pendingPostId=" << id << ": "
+                 << e.what();
     } catch (const db_error& e) {
-      YUL_LOG(2) << messengerName << ": Error on loading pending post with pendingPostId=" << id << ": " << e.what();
+      YUL_LOG(2) << messengerName << ": Error on loading pending post with pendingPostId=" << id
+                 << ": " << e.what();
       prv_failPendingPost(id, Error::NetworkFailure);
     }
   };
@@ -194,7 +196,8 @@ void PostEditing::requestChannelPostUpdate(const UiRequest& request) {
                             result == Reading::TooLarge ? "ImageTooLarge" : "ImageInvalidPath");
   }
   const auto onPublished = [=, this](const std::string& publishResult, const std::string&) {
-    YUL_LOG(5) << messengerName << ": Successfully uploaded updated image for Post with id=" << edit.postId;
+    YUL_LOG(5) << messengerName
+               << ": Successfully uploaded updated image for Post with id=" << edit.postId;
     prv_sendPostUpdate(edit, {text.content, text.title, publishResult});
   };
   owner_.uploads->upload(

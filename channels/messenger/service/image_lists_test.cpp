@@ -45,7 +45,8 @@ TEST(ImageLists, ACommenterHasAvatarsOnlyIfOneCanBeRead) {
   const auto read = [](const std::string& avatars) {
     return readCommentAvatars(JsonReader(R"({"avatars":)" + avatars + "}"));
   };
-  EXPECT_EQ(read(R"([{},{"cloudUrl":"u","resolution":"8x6"}])"), R"([{"width":8,"height":6,"url":"u"}])");
+  EXPECT_EQ(read(R"([{},{"cloudUrl":"u","resolution":"8x6"}])"),
+            R"([{"width":8,"height":6,"url":"u"}])");
   EXPECT_EQ(read(R"([{"cloudUrl":"u","resolution":"8x"}])"), std::nullopt);
   EXPECT_EQ(read("null"), std::nullopt);
 }

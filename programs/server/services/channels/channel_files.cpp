@@ -7,13 +7,15 @@ namespace server {
 
 ChannelFiles::ChannelFiles(Server& server) : Service(server) {
   server.route("GET /kmxchannels/channels/*/mediaStorageAttrs", [this](const Call&) {
-    return jsonReply(fill(R"({"authHeader":"$","url":"$"})", credential, server_.url("/channelfiles")));
+    return jsonReply(
+        fill(R"({"authHeader":"$","url":"$"})", credential, server_.url("/channelfiles")));
   });
   server.route("POST /channelfiles/pelta/FlashPutFile", [this](const Call& call) {
     if (call.headers.get("X-Corvina-Auth") != credential) {
       return jsonReply(R"({"loginResults":{"result":1}})");
     }
-    return jsonReply(fill(R"({"loginResults":{"result":0,"publishresult":$}})", Raw{add(call.body)}));
+    return jsonReply(
+        fill(R"({"loginResults":{"result":0,"publishresult":$}})", Raw{add(call.body)}));
   });
   server.route("GET /channelfiles/*", [this](const Call& call) {
     return Reply{.body = pictures_.at(std::stoul(call.parts[0]))};

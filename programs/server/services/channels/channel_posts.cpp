@@ -9,8 +9,8 @@ namespace {
 
 using Item = Channels::Item;
 
-// The items between "from" and "to", up to "limit", and with "reverse" the newest first. The function
-// gives the text of each, or none for one that isn't wanted.
+// The items between "from" and "to", up to "limit", and with "reverse" the newest first. The
+// function gives the text of each, or none for one that isn't wanted.
 Reply pageOf(const Call& call, const std::list<Item>& items,
              const std::function<std::string(const Item&)>& write) {
   const auto number = [&](const char* key, std::int64_t otherwise) {
@@ -45,7 +45,8 @@ void Channels::prv_routePosts() {
   for (const auto& path : {post + "comments", comment, comment + "/childComments"}) {
     prv_route("GET", path, &Channels::prv_getComments);
   }
-  prv_route("GET", "channels/*/comments/*", [this](const Call& call) { return prv_findComment(call); });
+  prv_route("GET", "channels/*/comments/*",
+            [this](const Call& call) { return prv_findComment(call); });
   prv_route("POST", post + "comments", &Channels::prv_addComment);
   prv_route("PUT", comment, &Channels::prv_leaveThread);
   prv_route("PUT", comment + "/hidden", &Channels::prv_removeComment);
@@ -65,12 +66,14 @@ void Channels::prv_routePosts() {
 std::string Channels::addPost(const std::string& channelId, std::string_view members) {
   auto& channel = channels.at(channelId);
   Item post{'p' + std::to_string(++postCount_), channel.owner, prv_now(), {}};
-  post.members.merge(members).merge(fill(R"({"channelId":"$","id":"$","timePosted":$,"timeUpdated":$})",
-                                         channelId, post.id, post.timePosted, post.timePosted));
+  post.members.merge(members).merge(
+      fill(R"({"channelId":"$","id":"$","timePosted":$,"timeUpdated":$})", channelId, post.id,
+           post.timePosted, post.timePosted));
   return channel.posts.emplace_back(post).id;
 }
 
-std::string Channels::prv_postFor(const std::string& user, const Channel& channel, const Item& post) {
+std::string Channels::prv_postFor(const std::string& user, const Channel& channel,
+                                  const Item& post) {
   const auto& hypes = tags_.of("HYPE", tagIdOf(channel, post));
   const auto& reads = tags_.of("READ", tagIdOf(channel, post));
   return Members(post.members)
@@ -82,7 +85,9 @@ std::string Channels::prv_postFor(const std::string& user, const Channel& channe
 }
 
 Reply Channels::prv_getPosts(const Subject& subject) {
-  const auto write = [&](const Item& post) { return prv_postFor(subject.call.ecoId, subject.channel, post); };
+  const auto write = [&](const Item& post) {
+    return prv_postFor(subject.call.ecoId, subject.channel, post);
+  };
   return subject.post ? jsonReply(write(*subject.post))
                       : pageOf(subject.call, subject.channel.posts, write);
 }
@@ -154,10 +159,10 @@ Reply Channels::prv_addComment(const Subject& subject) {
   if (channel.members("commentsEnabled") != "true") throw Refusal{403, 0};
   Item comment{'m' + std::to_string(++commentCount_), call.ecoId, prv_now(), {}};
   comment.followers = {call.ecoId};
-  comment.members.merge(call.body).merge(
-      fill(R"({"channelId":"$","feedId":"$","feedTimePosted":$,"id":"$","timePosted":$,"byOwner":$})",
-           channel.id, post->id, post->timePosted, comment.id, comment.timePosted,
-           call.ecoId == channel.owner));
+  comment.members.merge(call.body).merge(fill(
+      R"({"channelId":"$","feedId":"$","feedTimePosted":$,"id":"$","timePosted":$,"byOwner":$})",
+      channel.id, post->id, post->timePosted, comment.id, comment.timePosted,
+      call.ecoId == channel.owner));
   std::set<std::string> concerned = {channel.owner};
   if (comment.members.contains("parentId")) {
     comment.parentId = comment.members("parentId");
@@ -210,7 +215,8 @@ Reply Channels::prv_flagged(const Subject& subject) {
   subject.requireOwner();
   std::vector<std::string> posts, comments;
   for (const auto& post : subject.channel.posts) {
-    if (!post.flaggers.empty()) posts.push_back(prv_postFor(subject.call.ecoId, subject.channel, post));
+    if (!post.flaggers.empty())
+      posts.push_back(prv_postFor(subject.call.ecoId, subject.channel, post));
     for (const auto& comment : post.comments) {
       if (!comment.flaggers.empty()) comments.push_back(prv_withPost(subject, post, comment));
     }
@@ -222,7 +228,8 @@ Reply Channels::prv_block(const Subject& subject) {
   subject.requireOwner();
   auto& blocked = subject.channel.blocked;
   for (const auto& post : subject.channel.posts) {
-    const auto comment = std::ranges::find(post.comments, subject.call.query.at("commentId"), &Item::id);
+    const auto comment =
+        std::ranges::find(post.comments, subject.call.query.at("commentId"), &Item::id);
     if (comment == post.comments.end()) continue;
     subject.call.query.at("block") == "true" ? void(blocked.insert(comment->author))
                                              : void(blocked.erase(comment->author));

@@ -14,7 +14,8 @@ namespace {
 // A part of a search's results, as "start" and "limit" ask.
 Reply pageOf(const Call& call, const char* name, const std::vector<std::string>& results) {
   const auto start = std::min<std::size_t>(std::stoul(call.query.at("start")), results.size());
-  const auto end = std::min<std::size_t>(start + std::stoul(call.query.at("limit")), results.size());
+  const auto end =
+      std::min<std::size_t>(start + std::stoul(call.query.at("limit")), results.size());
   return jsonReply(fill(R"({"start":$,"numberFound":$,"$":$})", start, results.size(), name,
                         arrayOf({results.begin() + start, results.begin() + end})));
 }
@@ -82,7 +83,8 @@ void Channels::prv_routeDirectory() {
     return jsonReply("{}", owners.try_emplace(call.ecoId).second ? 201 : 409);
   });
   for (const char* method : {"GET", "PUT"}) {
-    prv_route(method, "channelOwners/asserted", [this](const Call& call) { return prv_owner(call); });
+    prv_route(method, "channelOwners/asserted",
+              [this](const Call& call) { return prv_owner(call); });
   }
   prv_route("POST", "channels/", [this](const Call& call) {
     if (!owners.contains(call.ecoId)) throw Refusal{404, 1006};
@@ -125,8 +127,9 @@ std::optional<Verdict> Channels::onPacket(const Packet& packet) {
   const auto id = ChannelAddressRequest(pos, content.end).externalChannelId;
   const auto* owner = channels.contains(id) ? server_.findAccount(channels.at(id).owner) : nullptr;
   using Result = ChannelAddressUpdate::ResultCode;
-  server_.use<Messaging>()->send(packet.from, owner ? ChannelAddressUpdate(id, Result::Ok, owner->pin)
-                                                    : ChannelAddressUpdate(id, Result::NotAvailable, {}));
+  server_.use<Messaging>()->send(packet.from,
+                                 owner ? ChannelAddressUpdate(id, Result::Ok, owner->pin)
+                                       : ChannelAddressUpdate(id, Result::NotAvailable, {}));
   return Verdict();
 }
 
@@ -134,9 +137,10 @@ std::optional<Verdict> Channels::onPacket(const Packet& packet) {
 
 std::string Channels::add(const std::string& owner, std::string_view given) {
   Members members;
-  members.merge(fill(R"({"id":"C$","displayName":"News","location":{},"chatEnabled":true,
+  members
+      .merge(fill(R"({"id":"C$","displayName":"News","location":{},"chatEnabled":true,
       "commentsEnabled":true,"searchable":true,"private":false,"lastModifiedTime":$})",
-                     ++channelCount_, prv_now()))
+                  ++channelCount_, prv_now()))
       .merge(given);
   const std::string id = members("id");
   channels.insert_or_assign(id, Channel{id, owner, members});
@@ -226,7 +230,8 @@ Reply Channels::prv_subscriptions(const Call& call) {
   for (const auto& [id, channel] : channels) {
     if (!channel.subscribers.contains(call.ecoId)) continue;
     entries.push_back(fill(R"({"channelId":"$","favourite":$,"lastModifiedTime":$})", id,
-                           channel.subscribers.at(call.ecoId), channel.members("lastModifiedTime")));
+                           channel.subscribers.at(call.ecoId),
+                           channel.members("lastModifiedTime")));
   }
   return jsonReply(fill(R"({"channels":$})", arrayOf(entries)));
 }
@@ -245,7 +250,8 @@ Reply Channels::prv_subscribe(const Subject& subject) {
 }
 
 Reply Channels::prv_invite(const Subject& subject) {
-  for (const Json& id : Json(subject.call.body).items()) subject.channel.invited.insert(id.number());
+  for (const Json& id : Json(subject.call.body).items())
+    subject.channel.invited.insert(id.number());
   return {};
 }
 

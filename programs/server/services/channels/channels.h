@@ -11,8 +11,8 @@ namespace server {
 class Tags;
 
 // The channels service: channels with their owners and subscribers (channels.cpp), and their posts,
-// comments and flags (channel_posts.cpp). It pushes what happens to those whom it concerns. Users go
-// by their eco ids.
+// comments and flags (channel_posts.cpp). It pushes what happens to those whom it concerns. Users
+// go by their eco ids.
 class Channels : public Service {
  public:
   // A JSON object that can be changed.
@@ -43,8 +43,8 @@ class Channels : public Service {
 
   std::optional<Verdict> onPacket(const Packet& packet) override;  // asks for an owner's address
 
-  // As if from another device, but without pushes. Ids are C1, C2 … unless the members have one, and
-  // p1, p2 …; they are returned.
+  // As if from another device, but without pushes. Ids are C1, C2 … unless the members have one,
+  // and p1, p2 …; they are returned.
   std::string add(const std::string& owner, std::string_view members = "{}");
   std::string addPost(const std::string& channelId, std::string_view members);
   void change(const std::string& channelId, std::string_view members);
@@ -69,7 +69,8 @@ class Channels : public Service {
   };
   using Handler = Reply (Channels::*)(const Subject& subject);
 
-  void prv_route(const char* method, const std::string& path, std::function<Reply(const Call&)> handler);
+  void prv_route(const char* method, const std::string& path,
+                 std::function<Reply(const Call&)> handler);
   // The path follows that of a channel; its further * are a post and a comment.
   void prv_route(const char* method, const std::string& path, Handler handler);
   void prv_routeDirectory();

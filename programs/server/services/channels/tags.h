@@ -12,7 +12,9 @@ class Tags : public Service {
  public:
   explicit Tags(Server& server);
 
-  std::set<std::string>& of(const std::string& tag, const std::string& id) { return tags_[{tag, id}]; }
+  std::set<std::string>& of(const std::string& tag, const std::string& id) {
+    return tags_[{tag, id}];
+  }
 
  private:
   std::string prv_counts(const std::string& tag, const Json& ids);
