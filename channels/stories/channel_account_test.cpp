@@ -1,5 +1,5 @@
-#include "channels/stories/channel_story.h"
 #include "programs/server/services/routing.h"
+#include "testing/channel_story.h"
 
 // Who may have channels, and what belongs to the account: categories, owner profile, location.
 namespace testing_support {

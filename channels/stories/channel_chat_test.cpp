@@ -1,7 +1,7 @@
-#include "channels/stories/channel_story.h"
 #include "programs/server/services/messaging/messaging.h"
 #include "protocol/chats/channel_messages.h"
 #include "protocol/chats/text_message.h"
+#include "testing/channel_story.h"
 
 // What channels send over the relay: chats with their owners, invitations, shared posts.
 namespace testing_support {

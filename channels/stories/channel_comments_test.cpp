@@ -1,4 +1,4 @@
-#include "channels/stories/channel_story.h"
+#include "testing/channel_story.h"
 
 // Comments, replies and threads, and what an owner does about complaints.
 namespace testing_support {

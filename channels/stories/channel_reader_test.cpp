@@ -1,4 +1,4 @@
-#include "channels/stories/channel_story.h"
+#include "testing/channel_story.h"
 
 // What the reader of a channel does.
 namespace testing_support {
