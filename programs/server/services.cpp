@@ -6,6 +6,7 @@
 #include "programs/server/services/channels/tags.h"
 #include "programs/server/services/directory.h"
 #include "programs/server/services/goods.h"
+#include "programs/server/services/messaging/group_backups.h"
 #include "programs/server/services/messaging/messaging.h"
 #include "programs/server/services/profiles.h"
 #include "programs/server/services/routing.h"
@@ -15,7 +16,9 @@ namespace server {
 
 std::vector<std::unique_ptr<Service>> makeServices(Server& server) {
   std::vector<std::unique_ptr<Service>> all;
-  all.push_back(std::make_unique<Messaging>(server));
+  auto messaging = std::make_unique<Messaging>(server);
+  all.push_back(std::make_unique<GroupBackups>(server, *messaging));
+  all.push_back(std::move(messaging));
   all.push_back(std::make_unique<Profiles>(server));
   all.push_back(std::make_unique<Avatars>(server));
   all.push_back(std::make_unique<Directory>(server));

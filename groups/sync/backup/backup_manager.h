@@ -8,6 +8,10 @@
 
 #include "groups/forward.h"
 
+namespace yul::yul_im {
+struct SharedGroup;
+}
+
 namespace kgx::core {
 
 class RecoveryHelper;
@@ -17,6 +21,7 @@ class Restorer;
 // member of each of his groups.
 class BackupManager {
  public:
+  static constexpr char logName[] = "KGX::core::BackupManager";
   struct Neighbours {
     yul::io::AsyncLoop& loop;
     const Profile& profile;
@@ -45,6 +50,11 @@ class BackupManager {
                                           const std::string& serverGroupId,
                                           std::optional<std::int64_t> registrationId = {});
   void handleSharedGroupUpdateResponse(const yul::yul_im::SharedGroupUpdateResponse& response);
+
+  // How the server is told of a group and one of its members.
+  std::unique_ptr<yul::yul_im::SharedGroup> makeEntry(
+      const std::string& serverGroupId, const std::string& groupName,
+      std::optional<std::int64_t> registrationId = {}) const;
 
  private:
   const Neighbours core_;

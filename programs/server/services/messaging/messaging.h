@@ -33,6 +33,7 @@ class Messaging : public Service {
   void send(const std::string& pin, const yul::yul_im::MessageTle& message);
   void send(const std::string& pin, const yul::yul_im::MessageTle& message, const Account& from,
             std::int32_t capabilities = 0x313dd);
+  const std::string& deviceKey(const std::string& pin) { return deviceKeys_[pin]; }
 
   std::map<std::int64_t, Record> records;  // by registration id
   std::set<std::string> emailAddresses;    // that it knows
