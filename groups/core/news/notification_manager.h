@@ -77,6 +77,15 @@ class NotificationManager {
   bool removeEventSplat(const Group& group, const data::GroupCalendar& appointment);
 
  private:
+  bool prv_addSplatIfNeeded(const Group& group, const std::string& key, bool contributor = false,
+                            std::optional<std::uint64_t> contentTime = {});
+  void prv_raiseSection(const Group& group, const char* lobby, const char* category);
+  bool prv_removeNotification(const Group& group, const std::string& key, bool isPrefix = false);
+  void prv_removeGroupLobbySplat(const Group& group, const char* lobby);
+  void prv_removeGlobalSplatIfNoMarks(const std::string& prefix, const char* category);
+  bool prv_hasUnreadContent(const std::string& listUri) const;
+  void prv_sendUpcoming(const Group& group, const data::GroupCalendar& appointment) const;
+
   const Neighbours core_;
 };
 

@@ -1,36 +1,66 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <optional>
 #include <string>
 
 #include "groups/forward.h"
 
+namespace kgx::calendar {
+class Calendar;
+class Event;
+}  // namespace kgx::calendar
+
 namespace kgx::data {
 
-// An appointment of a group, with its changed occurrences.
+// An appointment of a group, with its changed occurrences. Times are seconds since 1970.
 class GroupCalendar {
  public:
   static constexpr char listType[] = "groupCalendarAppointment";
+  static constexpr char logName[] = "KGX::data::GroupCalendar";
+  static std::uint32_t now();
 
   // Of its record; throws calendar::bad_data_error for bytes that are none.
   GroupCalendar(database::AccessInterface& db, std::uint32_t groupId,
                 const database::Record& record, std::string syncVersion = {});
+  // As the user interface gives it; throws calendar::invalid_calendar or a JSON error.
+  GroupCalendar(database::AccessInterface& db, std::uint32_t groupId, const JsonObject& element,
+                const std::string& uri);
 
+  std::uint32_t groupId() const { return groupId_; }
   const std::string& uri() const { return uri_; }  // the key of its record
-  bool hasUpcomingEvent(std::uint32_t now) const;  // seconds since 1970
+  // The user interface's own mark of the state that it has.
+  const std::string& syncVersion() const { return syncVersion_; }
+  const calendar::Event& event() const;
+  bool hasChildren() const;
+
+  // Takes in the change of one of its occurrences, which is of no more use then.
+  bool addChild(GroupCalendar& child);
+
+  // Of the first occurrence that ends then or later.
+  std::optional<std::uint32_t> getUpcomingEventEnd(std::uint32_t time) const;
+  bool hasUpcomingEvent(std::uint32_t time) const { return getUpcomingEventEnd(time).has_value(); }
+
+  database::Record convertToRecord() const;
   void toJson(JsonWriter& element) const;
+  void emitNextEvent(JsonWriter& element, std::uint32_t time) const;
 
  private:
+  database::AccessInterface* db_;
+  std::uint32_t groupId_;
   std::string uri_;
+  std::string syncVersion_;
+  std::shared_ptr<calendar::Calendar> calendar_;
 };
 
 // Its next occurrence after a time.
 struct GroupEventUpcoming {
   static constexpr char listType[] = "groupEventsUpcoming";
-  void toJson(JsonWriter& element) const;
+  void toJson(JsonWriter& element) const { appointment.emitNextEvent(element, now); }
 
   GroupCalendar appointment;
-  std::uint32_t now;  // seconds since 1970
+  std::uint32_t now;
 };
 
 }  // namespace kgx::data

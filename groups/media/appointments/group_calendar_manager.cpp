@@ -14,7 +14,7 @@ std::optional<data::GroupCalendar> GroupCalendarManager::getGroupCalendarAppoint
 }
 
 void GroupCalendarManager::clearCalendarDataForGroup(std::uint32_t groupId) {
-  yul::unbuilt("kgx::core::GroupCalendarManager::clearCalendarDataForGroup", groupId);
+  groupEventMap_.erase(groupId);
 }
 
 bool GroupCalendarManager::handleIncomingCalendarAddMessage(const sync::ReceivedRecord& in) {

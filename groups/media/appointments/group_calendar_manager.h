@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 
@@ -48,6 +49,7 @@ class GroupCalendarManager {
 
  private:
   const Neighbours core_;
+  std::map<std::uint32_t, std::map<std::string, std::uint32_t>> groupEventMap_;
 };
 
 }  // namespace kgx::core

@@ -9,11 +9,21 @@
 
 namespace kgx::data {
 
-// A picture in a group's gallery. Its time, in milliseconds since 1970, names it within the group.
+// Names a picture: by its group, and the time when it was shared, in milliseconds since 1970.
+struct PictureId {
+  std::string key() const { return std::to_string(timestamp); }  // of all its records
+  std::string uri() const { return utils::makeGroupPictureUri(groupId, timestamp); }
+
+  std::uint32_t groupId;
+  std::uint64_t timestamp;
+};
+
+// A picture in a group's gallery. Its unread marks and last comment are read when it is written.
 struct GroupPicture {
   static constexpr char listType[] = "groupPicture";
   void toJson(JsonWriter& element) const;
 
+  database::DatabaseManager* db = nullptr;
   std::uint32_t groupId = 0;
   std::uint64_t timestamp = 0;
   utils::Uri groupContactUri = {};  // who posted it
@@ -23,9 +33,14 @@ struct GroupPicture {
   bool favorite = false;
   std::string picturePathThumbnail = {};
   std::optional<std::string> picturePathFullsize = {};
-  std::string contentType = {};
+  bool refreshed = false;  // its file has changed: a later time makes the screen load it again
 
-  std::string getUri() const { return utils::makeGroupPictureUri(groupId, timestamp); }
+  PictureId id() const { return {groupId, timestamp}; }
+  std::string getUri() const { return id().uri(); }
+  static std::optional<PictureId> parseUri(const std::string& text);  // 0 for what is no number
+
+  bool isPictureUpdated() const;
+  bool isPictureCommentsUpdated() const;
 };
 
 }  // namespace kgx::data

@@ -6,7 +6,6 @@
 #include "groups/media/pictures/picture_deletion.h"
 #include "groups/media/pictures/picture_files.h"
 #include "groups/media/pictures/picture_sharing.h"
-#include "runtime/unbuilt.h"
 
 namespace kgx::core {
 
@@ -23,7 +22,7 @@ PictureManager::PictureManager(Neighbours neighbours, Options options)
 PictureManager::~PictureManager() = default;
 
 std::string PictureManager::makeResolutionValue(std::uint32_t a, std::uint32_t b) {
-  yul::unbuilt("kgx::core::PictureManager::makeResolutionValue", a, b);
+  return std::to_string(b) + 'x' + std::to_string(a) + ",640";
 }
 
 }  // namespace kgx::core

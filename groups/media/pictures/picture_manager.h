@@ -20,6 +20,7 @@ class PictureSharing;
 // members, and two files on each device; in full size it travels through the file store.
 class PictureManager {
  public:
+  static constexpr char logName[] = "KGX::core::PictureManager";
   struct Neighbours {
     yul::io::AsyncLoop& loop;
     const Profile& profile;

@@ -8,11 +8,32 @@
 #include "groups/forward.h"
 #include "runtime/os/permissions.h"
 
+namespace kmx::img {
+struct PictureRules;
+}
+
 namespace kgx::corvina {
 
-// A picture couldn't be made; the destination is gone then.
-struct img_error : virtual std::runtime_error {
-  explicit img_error(const std::string& text) : std::runtime_error("img_error: " + text) {}
+struct exception : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+// A picture couldn't be made; nothing half-written is left.
+struct img_error : exception {
+  explicit img_error(const std::string& text) : exception("img_error: " + text) {}
+};
+struct img_excess_size : img_error {
+  explicit img_excess_size(const std::string& text) : img_error("img_excess_size: " + text) {}
+};
+struct img_file_permission : img_error {
+  explicit img_file_permission(const std::string& text)
+      : img_error("img_file_permission: " + text) {}
+};
+struct img_doesnt_exist : img_error {
+  explicit img_doesnt_exist(const std::string& text) : img_error("img_doesnt_exist: " + text) {}
+};
+struct img_resize_error : img_error {
+  explicit img_resize_error(const std::string& text) : img_error("img_resize_error: " + text) {}
 };
 
 // Brings pictures within the limits of their use. All throw img_error.
@@ -40,6 +61,9 @@ class ImageHelper {
   const Options options;
 
  private:
+  void prv_resize(const std::filesystem::path& source, const std::filesystem::path& destination,
+                  const kmx::img::PictureRules& rules) const;
+
   const Neighbours core_;
 };
 

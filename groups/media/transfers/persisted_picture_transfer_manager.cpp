@@ -1,5 +1,6 @@
 #include "groups/media/transfers/persisted_picture_transfer_manager.h"
 
+#include "groups/common/files.h"
 #include "groups/core/host/outside.h"
 #include "groups/storage/database_manager.h"
 #include "runtime/unbuilt.h"
@@ -12,6 +13,12 @@ PersistedPictureTransferManager::PersistedPictureTransferManager(Neighbours neig
                           neighbours.outside.nextId),
       options(std::move(options)),
       core_(neighbours) {}
+
+bool PersistedPictureTransferManager::preparePictureDirectory(std::uint32_t groupId) const {
+  return !utils::paths::createAndReturnPhotosDir(options.photosDirectory, options.directoryMode,
+                                                 groupId)
+              .empty();
+}
 
 void PersistedPictureTransferManager::handleGroupTokenAdded(
     const yul::yul_im::SharedGroupAccessResponse& response) {

@@ -37,6 +37,9 @@ class PersistedPictureTransferManager : public database::PersistedConnection {
 
   PersistedPictureTransferManager(Neighbours neighbours, Options options);
 
+  // Makes the folder of the group's pictures, if it is missing.
+  bool preparePictureDirectory(std::uint32_t groupId) const;
+
   // The server's answer to a request for access to a group's files.
   void handleGroupTokenAdded(const yul::yul_im::SharedGroupAccessResponse& response);
 

@@ -41,7 +41,7 @@ void DatabaseManager::prv_buildPictures(std::uint32_t groupId, const Timestamps&
     return records;
   };
   std::map<std::uint64_t, GroupPicture> found;
-  for (const auto time : timestamps) found[time] = {.groupId = groupId};
+  for (const auto time : timestamps) found[time] = {.db = this, .groupId = groupId};
 
   const std::uint64_t now = utils::nowMs();
   for (const auto& record : read(tables::pictureCaptions)) {
@@ -95,7 +95,7 @@ void DatabaseManager::getPictures(std::uint32_t groupId, const Timestamps& times
 void DatabaseManager::listAllPictures(std::uint32_t groupId, Pictures& pictures) {
   succeeds(Failure(2, "::listAllPictures: "), [&] {
     for (const auto time : prv_pictureTimestamps(groupId)) {
-      pictures.push_back({.groupId = groupId, .timestamp = time});
+      pictures.push_back({.db = this, .groupId = groupId, .timestamp = time});
     }
   });
 }
