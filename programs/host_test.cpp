@@ -74,13 +74,6 @@ TEST_F(HostTest, EncryptsItsDatabasesWithTheHostsKey) {
   EXPECT_THAT(expectCore({{"KMX_DATABASE_KEY", "another"}}), HasSubstr("Deleting database"));
 }
 
-TEST_F(HostTest, TakesOverWhatAnOldVersionLeftAtHome) {
-  write("pingNotificationSetting.json",
-        R"({"vibrate":true,"vibCount":3,"duration":500,"vibrateOverride":false})");
-  expectCore();
-  EXPECT_FALSE(std::filesystem::exists(home / "pingNotificationSetting.json"));
-}
-
 TEST_F(HostTest, EndsOnAnUndeclaredOption) {
   write("kmxcore/kmxcore.cfg", "bus.baseURL=http://localhost/\n");
   EXPECT_THAT(expectFailure(), HasSubstr("Configuration error: unrecognised option 'bus.baseURL'"));

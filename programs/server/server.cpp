@@ -7,6 +7,7 @@
 #include <fstream>
 #include <iostream>
 #include <sstream>
+#include <utility>
 
 #include "platform/tokens.h"
 #include "runtime/text/uri.h"
@@ -165,11 +166,19 @@ Reply Server::prv_answer(Call& call) try {
   return {.status = 400};
 }
 
-Verdict Server::prv_take(const Packet& packet) try {
+Verdict Server::prv_take(const Packet& packet) {
   const std::lock_guard lock(mutex_);
   if (!forgetful_) packets_.push_back(packet);
   changed_.notify_all();
-  std::optional<Verdict> verdict = interceptor_ ? interceptor_(packet) : std::nullopt;
+  const std::optional<Verdict> verdict = interceptor_ ? interceptor_(packet) : std::nullopt;
+  if (!verdict) return prv_offer(packet);
+  std::erase_if(heldPackets_, [&](const Packet& held) { return held.serial == packet.serial; });
+  if (verdict->fate == Fate::Hold) heldPackets_.push_back(packet);
+  return *verdict;
+}
+
+Verdict Server::prv_offer(const Packet& packet) try {
+  std::optional<Verdict> verdict;
   for (const auto& service : services_) {
     if (!verdict && packet.isForServer()) verdict = service->onPacket(packet);
   }
@@ -182,7 +191,9 @@ Verdict Server::prv_take(const Packet& packet) try {
 
 void Server::deliver(const std::string& pin, platform::relay::Message message) {
   const std::lock_guard lock(mutex_);
-  if (relay_) relay_->deliver(pin, std::move(message));
+  if (!relay_) return;
+  unsettled_[pin].insert(message.id);
+  relay_->deliver(pin, std::move(message));
 }
 
 void Server::push(const std::string& pin, const std::string& contentType, const std::string& json) {
@@ -240,6 +251,7 @@ void Server::release() {
   ++releases_;
   changed_.notify_all();
   if (relay_) relay_->release();
+  for (const Packet& packet : std::exchange(heldPackets_, {})) prv_offer(packet);
 }
 
 void Server::behave() {
@@ -260,8 +272,14 @@ void Server::startRelay() {
   const auto take = [this](const std::string& pin, const platform::relay::Send& send) {
     return prv_take({send, pin});
   };
+  const auto settle = [this](const std::string& pin, const auto& message, std::int32_t) {
+    const std::lock_guard lock(mutex_);
+    unsettled_[pin].erase(message.id);
+    changed_.notify_all();
+  };
   relay_ = std::make_unique<platform::relay::Relay>(
-      socket(), platform::relay::Relay::Listener{.onSend = take}, directory_ / "journal");
+      socket(), platform::relay::Relay::Listener{.onSend = take, .onResult = settle},
+      directory_ / "journal");
 }
 
 void Server::disconnect(const std::string& pin) {
@@ -315,6 +333,13 @@ Call Server::awaitCall(const std::string& pattern, std::size_t nth) {
 
 Packet Server::awaitPacket(const std::function<bool(const Packet&)>& fits, std::size_t nth) {
   return prv_await(packets_, fits, nth, "a packet");
+}
+
+void Server::awaitSettled(const std::string& pin) {
+  std::unique_lock lock(mutex_);
+  if (!changed_.wait_for(lock, patience(), [&] { return unsettled_[pin].empty(); })) {
+    throw std::runtime_error("The server waited in vain for " + pin + " to take its messages");
+  }
 }
 
 }  // namespace server

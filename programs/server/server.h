@@ -6,6 +6,7 @@
 #include <limits>
 #include <list>
 #include <mutex>
+#include <set>
 #include <stdexcept>
 
 #include "programs/server/json.h"
@@ -78,7 +79,8 @@ class Server {
   void script(std::string pattern, Handler handler, int times = 1);
   // Answers to these requests are made at once, and sent at release().
   void hold(std::string pattern);
-  // Sees each packet first. A verdict seals its fate, and then no service sees it. Empty ends that.
+  // Sees each packet first. A verdict seals its fate, and no service sees it unless it is held
+  // and released. Empty ends that.
   using Interceptor = std::function<std::optional<Verdict>(const Packet&)>;
   void intercept(Interceptor interceptor);
   void release();  // the answers and packets that were held
@@ -96,6 +98,7 @@ class Server {
   // These wait for the nth that fits, and throw when it doesn't come.
   Call awaitCall(const std::string& pattern, std::size_t nth = 1);
   Packet awaitPacket(const std::function<bool(const Packet&)>& fits, std::size_t nth = 1);
+  void awaitSettled(const std::string& pin);  // until it has dealt with all that deliver() gave it
 
  private:
   struct Route {
@@ -107,6 +110,7 @@ class Server {
   Reply prv_serve(const HttpServer::Request& request);
   Reply prv_answer(Call& call);
   Verdict prv_take(const Packet& packet);
+  Verdict prv_offer(const Packet& packet);  // to the services
   template <class Item, class Fits>
   Item prv_await(const std::vector<Item>& items, Fits fits, std::size_t nth,
                  const std::string& what);
@@ -118,11 +122,13 @@ class Server {
   std::list<Route> scripts_;
   std::vector<std::pair<std::string, std::string>> logins_;  // patterns and users
   std::vector<std::string> held_;                            // patterns
+  std::vector<Packet> heldPackets_;
   unsigned releases_ = 0;
   Interceptor interceptor_;
   bool forgetful_ = false;
   std::vector<Call> calls_;
   std::vector<Packet> packets_;
+  std::map<std::string, std::set<std::uint32_t>> unsettled_;  // ids of messages, by PIN
   std::uint32_t lastPushId_ = 0;
   std::unique_ptr<HttpServer> http_;
   std::vector<std::unique_ptr<Service>> services_;
