@@ -27,45 +27,46 @@ namespace {
 constexpr char coreLogName[] = "KGX::core::Core";
 
 kgx::core::Outside outsideOf(const Groups::Neighbours& core) {
-  return {
-      .loop = core.loop,
-      .http = core.http,
-      .sqlite = core.sqlite,
-      .crypto = core.crypto,
-      .keyStore = core.keyStore,
-      .images = core.images,
-      .analytics = &core.analytics,
-      .sendUiMessage =
-          [&](auto& json) { core.service.sendUiMessage(Service::MessageType::Groups, json); },
-      .nextId = [&] { return core.ids.next(); },
-      .count = [&](auto& name, auto& value) { core.stats.count(name, value); },
-      .kgxk = {.send =
-                   [&](auto& message, auto onDequeue) {
-                     return core.transport.sendKgxk(message, std::move(onDequeue), true);
-                   },
-               .sendFromQueue = [&] { core.transport.sendKgxkFromQueue(); }},
-      .kgxd = {.send =
-                   [&](auto& message, auto onDequeue) {
-                     return core.transport.sendKgxd(message, std::move(onDequeue), true);
-                   },
-               .sendFromQueue = [&] { core.transport.sendKgxdFromQueue(); }},
-      .sendYulIm =
-          [&](auto& pins, auto frame) {
-            return yul::string::printed(core.sender.sendProxied(pins, frame).result);
-          },
-      .sendCmime = [&](auto& to, auto message) { return core.cmime.sendProxied(to, message); },
-      .onRelayError =
-          [&](auto error) { core.hvxMessenger.serviceState->updateDisabled(error, "groups"); },
-      .getGroupMembers =
-          [&](auto& id, auto lastRequest, auto& reason, auto handler) {
-            core.bus.getGroupMembers(id, lastRequest, reason, std::move(handler));
-          },
-      .internalStickerId =
-          [&](auto& pack, auto& sticker) { return core.goods.findOrRequestSticker(pack, sticker); },
-      .externalStickerIds =
-          [&](auto id, auto& pack, auto& sticker) {
-            return core.goods.getExternalStickerIds(id, pack, sticker);
-          }};
+  return {.loop = core.loop,
+          .http = core.http,
+          .sqlite = core.sqlite,
+          .crypto = core.crypto,
+          .keyStore = core.keyStore,
+          .images = core.images,
+          .analytics = &core.analytics,
+          .sendUiMessage =
+              [&](auto& json) { core.service.sendUiMessage(Service::MessageType::Groups, json); },
+          .nextId = [&] { return core.ids.next(); },
+          .count = [&](auto& name, auto& value) { core.stats.count(name, value); },
+          .kgxk = {.send =
+                       [&](auto& message, auto onDequeue) {
+                         return core.transport.sendKgxk(message, std::move(onDequeue), true);
+                       },
+                   .sendFromQueue = [&] { core.transport.sendKgxkFromQueue(); }},
+          .kgxd = {.send =
+                       [&](auto& message, auto onDequeue) {
+                         return core.transport.sendKgxd(message, std::move(onDequeue), true);
+                       },
+                   .sendFromQueue = [&] { core.transport.sendKgxdFromQueue(); }},
+          .sendYulIm =
+              [&](auto& pins, auto frame) {
+                return yul::string::printed(core.sender.sendProxied(pins, frame).result);
+              },
+          .sendCmime = [&](auto& to, auto message) { return core.cmime.sendProxied(to, message); },
+          .onRelayError =
+              [&](auto error) { core.hvxMessenger.serviceState->updateDisabled(error, "groups"); },
+          .getGroupMembers =
+              [&](auto& id, auto lastRequest, auto& reason, auto handler) {
+                core.bus.getGroupMembers(id, lastRequest, reason, std::move(handler));
+              },
+          .internalStickerId =
+              [&](auto& pack, auto& sticker, bool fetch) {
+                return core.goods.findOrRequestSticker(pack, sticker, fetch);
+              },
+          .externalStickerIds =
+              [&](auto id, auto& pack, auto& sticker) {
+                return core.goods.getExternalStickerIds(id, pack, sticker);
+              }};
 }
 
 }  // namespace

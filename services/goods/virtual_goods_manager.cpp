@@ -85,8 +85,9 @@ void VirtualGoodsManager::stickerPackNeeded(const std::string& packId, const std
   });
 }
 
-std::optional<std::int64_t> VirtualGoodsManager::findOrRequestSticker(
-    const std::string& packId, const std::string& stickerId) {
+std::optional<std::int64_t> VirtualGoodsManager::findOrRequestSticker(const std::string& packId,
+                                                                      const std::string& stickerId,
+                                                                      bool fetch) {
   std::optional<std::int64_t> found;
   succeeds(logName, ": Can't download requested externalStickerPackId=" + packId + ": ", [&] {
     if (std::int64_t id; data::Sticker::loadByExternalIds(core_.db, packId, stickerId, id)) {
@@ -95,6 +96,7 @@ std::optional<std::int64_t> VirtualGoodsManager::findOrRequestSticker(
       found = id;
       return;
     }
+    if (!fetch) return;
     YUL_LOG(5) << logName << ": Requested sticker does not exist; downloading packId=" << packId
                << " for stickerId=" << stickerId;
     StickerPackNeeded(core_.db, StickerPackNeeded::New{packId, stickerId});

@@ -70,9 +70,9 @@ class VirtualGoodsManager {
   // A message shows a sticker that isn't here yet.
   void stickerPackNeeded(const std::string& packId, const std::string& stickerId,
                          std::int64_t messageId);
-  // For the groups engine: the id of a sticker that is here; else its pack is fetched.
+  // For the groups engine: the id of a sticker that is here; else, with fetch, its pack is fetched.
   std::optional<std::int64_t> findOrRequestSticker(const std::string& packId,
-                                                   const std::string& stickerId);
+                                                   const std::string& stickerId, bool fetch = true);
   bool getExternalStickerIds(std::int64_t id, std::string& packId, std::string& stickerId);
 
   // The shop front and the menu of attachments; the answer names a file.

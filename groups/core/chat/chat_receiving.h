@@ -1,5 +1,9 @@
 #pragma once
 
+#include <cstdint>
+#include <string>
+#include <vector>
+
 #include "groups/core/chat/chat_manager.h"
 #include "groups/forward.h"
 #include "runtime/concern.h"
@@ -12,6 +16,22 @@ class ChatReceiving : public yul::Concern<ChatManager> {
   using Concern::Concern;
 
   bool handleIncomingChatMessage(const sync::ReceivedRecord& in);  // false: couldn't be stored
+
+ private:
+  using Conversation = ChatManager::Conversation;
+
+  bool prv_replaces(const sync::ReceivedRecord& in, const database::ChatRecord& stored);
+  void prv_takePicture(const Conversation& conversation, const data::GroupMessage& message);
+  bool prv_handleIncomingPhotoMessage(const Conversation& conversation, std::uint64_t time);
+  bool prv_isInOrder(const Conversation& conversation, const data::GroupMessage& message);
+  void prv_showMessage(const Conversation& conversation, ChatManager::Message message,
+                       bool isUpdate);
+  void prv_noteMessage(const data::Group& group, Conversation& conversation,
+                       const database::ChatRecord& row);
+  void prv_showLater(const Conversation& conversation, std::uint64_t time);
+  void prv_refreshStaleConversations();
+
+  std::vector<std::string> staleConversations_;  // URIs; while there are any, a timer runs
 };
 
 }  // namespace kgx::core

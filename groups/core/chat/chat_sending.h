@@ -18,6 +18,21 @@ class ChatSending : public yul::Concern<ChatManager> {
   bool handleAddChatMessageRequest(const std::string& conversationUri, const std::string& text,
                                    std::int64_t stickerId, const protocol::Request& request,
                                    const JsonObject* body);
+
+ private:
+  using Common = data::GroupMessage::Common;
+  using Conversation = ChatManager::Conversation;
+  using Message = ChatManager::Message;
+
+  Common prv_makeCommon(const data::Group& group, const Conversation& conversation,
+                        const std::string& text);
+  // These are null for what is refused.
+  Message prv_makeMessage(const std::string& type, std::uint32_t groupId, Common common,
+                          const JsonObject& body);
+  Message prv_makeSticker(Common common, std::int64_t id);
+  Message prv_makePicture(std::uint32_t groupId, Common common, const JsonObject& picture);
+  bool prv_storeAndSend(const data::Group& group, const Conversation& conversation,
+                        const data::GroupMessage& message);
 };
 
 }  // namespace kgx::core

@@ -1,21 +1,118 @@
 #include "groups/core/chat/chat_state_changes.h"
 
-#include "runtime/unbuilt.h"
+#include "groups/common/record_names.h"
+#include "groups/core/chat/chat_ordering.h"
+#include "groups/core/conversations/conversation_manager.h"
+#include "groups/core/host/profile.h"
+#include "groups/core/messages/message_kinds.h"
+#include "groups/core/news/notification_manager.h"
+#include "groups/core/ui/response_manager.h"
+#include "groups/media/pictures/picture_deletion.h"
+#include "groups/storage/database_manager.h"
+#include "groups/sync/sending/group_sync_sender.h"
+#include "runtime/log/log.h"
 
 namespace kgx::core {
 
+namespace {
+
+using data::MessageKind;
+using database::Record;
+
+constexpr auto& logName = ChatManager::logName;
+constexpr char changing[] = "::handleStateChangeRequest: ";
+
+}  // namespace
+
 bool ChatStateChanges::handleStateChangeRequest(const std::string& conversationUri,
                                                 const std::string& key, const std::string& text,
-                                                database::Record::State::type state,
+                                                Record::State::type state,
                                                 const protocol::Request& request) {
-  yul::unbuilt("kgx::core::ChatStateChanges::handleStateChangeRequest", conversationUri, key, text,
-               state, request);
+  YUL_LOG(6) << logName << changing << "conversationUri: " << conversationUri
+             << ", messageKey: " << key << ", message: " << text.size() << " bytes";
+  const auto refuse = [](const std::string& reason) {
+    YUL_LOG(2) << logName << changing << reason;
+    return false;
+  };
+  const auto conversation = core_.conversations.getConversation(conversationUri);
+  if (!conversation) return refuse("error: Unable to find group conversation table");
+  auto row = core_.db.getChatRecord(conversation->id(), key);
+  if (!row) return refuse("error: Unable to load record " + key);
+  const bool isRecall = state == Record::State::Recalled;
+  if (isRecall && !owner_.isOwn(*row))
+    return refuse("error: Unable to recall other member's records");
+  auto message = owner_.parseChatMessage(*conversation, *row);
+  if (!message) return refuse("error: Unable to parse Chat Message");
+
+  const bool isPhoto = row->type == MessageKind::GalleryPhoto;
+  if (isPhoto) message = std::make_unique<data::GroupMessage>(message->common);
+  message->common.text = text;
+  message->common.state = row->state = state;
+  if (isRecall) message->common.timestamp += 2;  // so that it wins at every member
+  if (isRecall ? !prv_recall(*conversation, *row, message->common)
+               : !core_.db.writeChatRecord(*row, true)) {
+    return false;
+  }
+
+  core_.ui.sendList(ListKind::listChange, *message, conversationUri, request);
+  message->common.orderId = row->orderId;
+  core_.ui.sendList(ListKind::listChange, data::GroupChat{std::move(message), conversation->tag()},
+                    conversationUri, request);
+  owner_.deleteChatPicture(conversation->groupId(), *row);
+  if (isPhoto) {
+    core_.pictures.deletion->cleanupPicturePostMessageRecall(
+        utils::makeGroupPictureUri(conversation->groupId(), row->time), request);
+  }
+  return true;
+}
+
+bool ChatStateChanges::prv_recall(const data::GroupConversation& conversation,
+                                  const database::ChatRecord& row,
+                                  const data::GroupMessage::Common& recalled) try {
+  const data::GroupStateChangeMessage change(recalled);
+  const std::string contexts = tables::contextsOf(conversation.name());
+  auto queue = core_.syncSender.createSyncQueue(conversation.groupId());
+  if (row.type != MessageKind::Text) {
+    Record blank(row.key, "");
+    blank.time = row.time + 1;
+    blank.pinAuthor = blank.pinCreator = core_.profile.pin;
+    queue.add(contexts, std::move(blank), sync::OpType::Send);
+  }
+  if (row.type == MessageKind::GalleryPhoto) {
+    YUL_LOG(6) << logName << changing << "delete picture Record key=" << row.time;
+    queue.addKey(tables::pictures, std::to_string(row.time));
+  }
+  queue.add(tables::messagesOf(conversation.name()), change.toTextRecord(), sync::OpType::Send);
+  queue.add(contexts, change.toRecord(), sync::OpType::Send);
+  queue.addAllMembers();
+  queue.process();
+
+  auto changed = change.toChatRecord(conversation.id(), row.creatorRegistrationId);
+  changed.hidden = row.hidden;
+  core_.db.writeChatRecord(changed, true);  // the members have it, whatever comes of this
+  return true;
+} catch (const sync::exception& error) {
+  YUL_LOG(2) << logName << changing << error.what();
+  return false;
 }
 
 bool ChatStateChanges::handleClearConversationRequest(const std::string& conversationUri,
                                                       std::uint64_t before) {
-  yul::unbuilt("kgx::core::ChatStateChanges::handleClearConversationRequest", conversationUri,
-               before);
+  auto conversation = core_.conversations.getConversation(conversationUri);
+  if (!conversation) {
+    YUL_LOG(2) << logName << "::handleClearConversationRequest: Cannot find conversation";
+    return false;
+  }
+  const auto group = core_.conversations.getGroup(*conversation);
+  if (!group) return false;
+  core_.db.sortUnsortedChatMessages(conversation->id());
+  core_.db.hideChatRecords(conversation->id(), before);
+  core_.conversations.loadLatestMsg(*conversation);
+  core_.notifications.removeConversationSplat(*group, *conversation);
+  core_.conversations.sendConversation(*conversation);
+  core_.conversations.saveConversationData(*conversation);
+  owner_.ordering->sendGroupMessageListAll(*conversation);
+  return true;
 }
 
 }  // namespace kgx::core

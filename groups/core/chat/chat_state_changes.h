@@ -19,6 +19,10 @@ class ChatStateChanges : public yul::Concern<ChatManager> {
                                 const std::string& text, database::Record::State::type state,
                                 const protocol::Request& request);
   bool handleClearConversationRequest(const std::string& conversationUri, std::uint64_t before);
+
+ private:
+  bool prv_recall(const data::GroupConversation& conversation, const database::ChatRecord& row,
+                  const data::GroupMessage::Common& recalled);
 };
 
 }  // namespace kgx::core

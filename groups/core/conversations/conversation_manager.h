@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "groups/core/conversations/group_conversation.h"
+#include "groups/core/group/group.h"
 #include "groups/core/ui/request.h"
 #include "groups/forward.h"
 
@@ -50,16 +51,42 @@ class ConversationManager {
   std::optional<Conversation> getOrCreateConversation(const Pin& creator, const std::string& table,
                                                       std::uint32_t groupId);
 
+  bool handleDeleteConversationRequest(const std::string& uri);  // for all members
   bool handleIncomingDeleteConversationMessage(const sync::ReceivedRecord& in);
+
+  // An admin's choice is that of all members; anybody else's is for this device.
+  bool handleEditConversationOptionsRequest(const std::string& uri,
+                                            Conversation::KeepMessagesFor keepMessagesFor);
   void handleIncomingEditConversationOptionsMessage(const sync::ReceivedRecord& in);
 
+  // The count and the latest message, as the stored messages have them; in memory only.
+  void loadLatestMsg(Conversation& conversation);
+  void saveConversationData(const Conversation& conversation);
   // After the user's own message was stored: the summary, the count and the next expiry follow.
   void noteSentMessage(const data::Group& group, Conversation& conversation,
                        const data::GroupMessage& message);
   // Shows what has changed; the URIs are filled in here.
   void sendConversationChange(const Conversation& conversation, Conversation::Update update);
+  void sendConversation(const Conversation& conversation);  // the whole, as changed
+
+  std::optional<data::Group> getGroup(const Conversation& conversation);  // logs when there is none
+  std::vector<Conversation> listAllConversations();                       // of all groups
+
+  static constexpr char logName[] = "KGX::core::ConversationManager";
 
  private:
+  friend class ConversationUpgrades;
+
+  Conversation prv_load(const data::Group& group, database::ConversationData row, bool canDelete);
+  std::optional<Conversation> prv_addConversation(const data::Group& group,
+                                                  const std::string& name);
+  void prv_announceConversation(const data::Group& group, const Conversation& conversation,
+                                const Request& request);
+  void prv_report(const data::Group& group, const Conversation& conversation, const Pin& member);
+  bool prv_removeConversation(const data::Group& group, const Conversation& conversation);
+  bool prv_updateTtl(const database::ConversationData& row, std::uint64_t ttl, bool tellMembers);
+  static std::optional<std::uint64_t> prv_parseTtl(const database::Record& record);
+
   const Neighbours core_;
 
  public:

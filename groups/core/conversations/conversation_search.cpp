@@ -1,22 +1,55 @@
 #include "groups/core/conversations/conversation_search.h"
 
-#include "runtime/unbuilt.h"
+#include "groups/storage/database_manager.h"
+#include "runtime/db/statement.h"
 
 namespace kgx::data {
 
+namespace {
+
+using kmx::data::SearchConsumer;
+
+// Rows of a group's id, a label and the place of a message.
+void search(database::DatabaseManager& db, yul::db::Sql sql, const std::string& text,
+            std::uint32_t limit, const SearchConsumer& found) {
+  yul::db::Query rows(db.connection(), sql);
+  rows.bind("@search", '%' + yul::db::escapeLike(text) + '%').bind("@limit", limit);
+  while (rows.next()) {
+    std::uint32_t groupId;
+    std::string label;
+    std::optional<std::uint64_t> orderId;
+    rows >> groupId >> label >> orderId;
+    found(utils::makeConversationUri(groupId, label),
+          orderId ? std::optional(std::to_string(*orderId)) : std::nullopt, {});
+  }
+}
+
+}  // namespace
+
 void searchByGroupName(database::DatabaseManager& db, const std::string& text, std::uint32_t limit,
-                       const kmx::data::SearchConsumer& found) {
-  yul::unbuilt("kgx::data::searchByGroupName", db, text, limit, found);
+                       const SearchConsumer& found) {
+  search(db,
+         "select C.GroupId, C.Label, null from Conversations C join Groups G on G.Id = C.GroupId "
+         "where G.DisplayName like @search escape '\\' "
+         "order by C.LatestMessageTime desc, C.GroupId desc limit @limit",
+         text, limit, found);
 }
 
 void searchByConversationName(database::DatabaseManager& db, const std::string& text,
-                              std::uint32_t limit, const kmx::data::SearchConsumer& found) {
-  yul::unbuilt("kgx::data::searchByConversationName", db, text, limit, found);
+                              std::uint32_t limit, const SearchConsumer& found) {
+  search(db,
+         "select GroupId, Label, null from Conversations where Name like @search escape '\\' "
+         "order by LatestMessageTime desc, GroupId desc limit @limit",
+         text, limit, found);
 }
 
 void searchByMessage(database::DatabaseManager& db, const std::string& text, std::uint32_t limit,
-                     const kmx::data::SearchConsumer& found) {
-  yul::unbuilt("kgx::data::searchByMessage", db, text, limit, found);
+                     const SearchConsumer& found) {
+  search(db,
+         "select GroupId, Label, max(OrderId) from Conversations join Chats using (ConversationId) "
+         "where Message like @search escape '\\' and State = 0 and Hidden = 0 and Type = 1 "
+         "group by GroupId, Label order by LatestMessageTime desc, GroupId desc limit @limit",
+         text, limit, found);
 }
 
 }  // namespace kgx::data

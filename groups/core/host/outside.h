@@ -48,8 +48,9 @@ struct Outside {
                      const std::string& reason, MembersHandler)>
       getGroupMembers;
 
-  // The id of a sticker that is here; else its pack is fetched.
-  std::function<std::optional<std::int64_t>(const std::string& pack, const std::string& sticker)>
+  // The id of a sticker that is here; else, with fetch, its pack is fetched.
+  std::function<std::optional<std::int64_t>(const std::string& pack, const std::string& sticker,
+                                            bool fetch)>
       internalStickerId;
   std::function<bool(std::int64_t id, std::string& pack, std::string& sticker)> externalStickerIds;
 };

@@ -80,9 +80,9 @@ void Engine::prv_startUp(const Options& options, const Setup& setup) {
 
   globals.initialize();
   yul::whenBuilt([this] { groups.repairs->createMissingConversationLabels(); });
-  yul::whenBuilt([this] { conversations.upgrades->upgradeLatestMessageDetails(); });
-  yul::whenBuilt([this] { chats.upgrade->upgradeChatsTable(); });
-  yul::whenBuilt([this] { conversations.upgrades->upgradeConvTtl(); });
+  conversations.upgrades->upgradeLatestMessageDetails();
+  chats.upgrade->upgradeChatsTable();
+  conversations.upgrades->upgradeConvTtl();
   yul::whenBuilt([this] { groups.repairs->kgxContactMigration(); });
 
   retryTimer_ = outside.loop.schedulePeriodic(

@@ -13,10 +13,15 @@ class GroupGalleryPhotoMessage : public GroupContextMessage {
   GroupGalleryPhotoMessage(Common common, std::uint32_t groupId, std::string caption)
       : GroupContextMessage(std::move(common)), groupId(groupId), caption(std::move(caption)) {}
 
-  std::uint32_t getKind() const override { return 4; }
+  std::uint32_t getKind() const override { return MessageKind::GalleryPhoto; }
 
   std::uint32_t groupId;
   std::string caption;
+
+ private:
+  const std::string& getDisplayText() const override { return caption; }
+  void writeContent(utils::DataBuffer& out) const override;
+  void writeKindFields(JsonWriter& element) const override;
 };
 
 }  // namespace kgx::data

@@ -193,9 +193,9 @@ bool ChatStore::getChatRecordsByType(Chats& chats, std::uint32_t convId,
   });
 }
 
-void ChatStore::getOldChatRecords(OldChats& chats, const OldTables& tables,
+bool ChatStore::getOldChatRecords(OldChats& chats, const OldTables& tables,
                                   const std::optional<std::string>& key) {
-  succeeds(Failure(2, "::getOldChatRecords: "), [&] {
+  return succeeds(Failure(2, "::getOldChatRecords: "), [&] {
     Query rows(db_, Sql("select A.Time, A.TimeReceived, A.Deleted, A.PinAuthor, A.PinCreator, "
                         "A.CreatorRegistrationId, A.Expiry, A.Key, A.Value, B.TimeReceived "
                         "from KGXRecords A left join KGXRecords B on B.GroupId = A.GroupId "
@@ -399,6 +399,13 @@ std::uint32_t ChatStore::deleteExpiredChatRecords(std::uint32_t convId,
                                           .bind("@convId", convId)
                                           .bind("@until", until)
                                           .run());
+  });
+}
+
+std::uint32_t ChatStore::deleteChatRecordsExpiringBefore(std::uint32_t convId, std::uint64_t time) {
+  return orElse(0u, Failure(2, "::deleteChatRecordsExpiringBefore: error: "), [&] {
+    Query query(db_, "delete from Chats where ConversationId = @convId and Expiry < @before");
+    return static_cast<std::uint32_t>(query.bind("@convId", convId).bind("@before", time).run());
   });
 }
 

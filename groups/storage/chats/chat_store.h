@@ -46,7 +46,7 @@ class ChatStore {
                             const std::vector<std::uint32_t>& types,
                             std::optional<std::uint64_t> until = {});
   // Those with a key, or the hundred newest.
-  void getOldChatRecords(OldChats& chats, const OldTables& tables,
+  bool getOldChatRecords(OldChats& chats, const OldTables& tables,
                          const std::optional<std::string>& key = {});
 
   // Numbers
@@ -75,6 +75,7 @@ class ChatStore {
   // Deletes all up to a time, or all; answers how many.
   std::uint32_t deleteExpiredChatRecords(std::uint32_t convId,
                                          std::optional<std::uint64_t> until = {});
+  std::uint32_t deleteChatRecordsExpiringBefore(std::uint32_t convId, std::uint64_t time);
 
  protected:
   ~ChatStore() = default;

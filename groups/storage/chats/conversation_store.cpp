@@ -11,8 +11,6 @@ using yul::db::Sql;
 
 constexpr const char* logName = "KGX::database::GeneralDatabase";
 
-constexpr std::uint64_t standardTtl = 2592000000;  // 30 days
-
 constexpr Sql selectConversations =
     "select ConversationId, GroupId, Name, Label, AvailableMessageCount, LatestOrderId, "
     "LatestMessageId, LatestMessage, LatestMessageTime, NextExpiry, Ttl from Conversations";
@@ -43,7 +41,7 @@ bool ConversationStore::addConversation(std::uint32_t groupId, const std::string
         .bind("@name", name)
         .bind("@label", label)
         .bind("@nextExpiry", forever)
-        .bind("@ttl", standardTtl)
+        .bind("@ttl", ConversationData::standardTtl)
         .run();
   });
 }

@@ -15,6 +15,8 @@ class Connection;
 
 // Times are milliseconds since 1970. An absent member is NULL in the row.
 struct ConversationData {
+  static constexpr std::uint64_t standardTtl = 2592000000;  // 30 days
+
   std::uint32_t groupId = 0;
   std::string name = {};
   std::uint32_t conversationId = 0;
