@@ -13,6 +13,7 @@
 #include "runtime/text/printed.h"
 #include "security/kp_crypto.h"
 #include "security/shared_values.h"
+#include "store/people/collateral_changes.h"
 #include "store/people/contact.h"
 #include "store/profile/profile.h"
 #include "ui_service/users/user_manager.h"
@@ -242,6 +243,9 @@ std::optional<Contact> InvitationManager::prv_addOrUpdateContact(const Invitatio
                                       peer.clientVersion, peer.registrationId, encryptedKey,
                                       peer.registrationPassword);
   YUL_LOG(5) << *this << ": Progressed " << invitation << " to " << contact;
+  // A contact isn't blocked any more, and the profile service must hear of that.
+  core_.users.addBlockedUserRequests(contact.user.uri(),
+                                     contact.user.collateral().removedBlockedItems);
   core_.users.process(contact);
   core_.hvxMessenger.contactList->processRequests();
   if (contact.isNew) {
@@ -249,7 +253,6 @@ std::optional<Contact> InvitationManager::prv_addOrUpdateContact(const Invitatio
     core_.emitter.contactAdded(peer.pin, contact.user.displayName, contact.personalMessage,
                                contact.currentStatus);
   }
-  core_.users.processBlockedUserRequests();
   return contact;
 } catch (const db_error& error) {
   YUL_LOG(3) << *this << ": Unable to add or update contact with pin=" << peer.pin << ' '

@@ -180,9 +180,7 @@ void InvitationManager::publishRemoved(const std::vector<std::int64_t>& ids) {
 void InvitationManager::prv_publishRemoved(std::int64_t id,
                                            const std::optional<data::UserUri>& user) {
   publishRemoved({id});
-  if (!user) return;
-  sendList(core_.ui, ListMessage::listRemove, kmxds::list::user,
-           std::array{kmxds::Emittable("uri", *user)});
+  if (user) sendKeys(core_.ui, ListMessage::listRemove, kmxds::list::user, "uri", std::array{*user});
 }
 
 void InvitationManager::clearHasNewInvite() {

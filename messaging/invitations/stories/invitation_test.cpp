@@ -2,6 +2,7 @@
 
 #include "messaging/cmime/cmime.h"
 #include "messaging/invitations/invitation_data.h"
+#include "programs/server/services/profiles.h"
 #include "testing/story.h"
 
 namespace testing_support {
@@ -135,6 +136,26 @@ TEST_F(Invitations, CanBeDeclinedCancelledAndIgnored) {
   bob.awaitLog("currently blocking contact invitations");
   EXPECT_TRUE(bob.list(pending).empty());
   EXPECT_TRUE(ann.list("contact").empty());
+}
+
+TEST_F(Invitations, ABlockEndsThemAndTheChatAndEndsWithTheContactThatFollows) {
+  startAsStrangers({ann, bob});
+  const auto isBlocked = [&] {
+    return server.use<server::Profiles>()->profiles[1001].blocked.contains(1002);
+  };
+  const auto chat = startChat(ann, bob);
+  const auto own = invite(ann, bob), shown = asked(bob);
+  ann.say(R"({"addUserBlockedItem":{"pin":"$","regId":1002,"types":["All"]}})", bob.pin);
+  ann.seesRemoved(pending, R"({"id":"$"})", own);
+  ann.seesRemoved("conversation", R"({"conversationUri":"$"})", chat);
+  bob.seesRemoved(pending, R"({"id":"$"})", shown);
+  eventually("the block", [&] { return ann.pass(), isBlocked(); });
+
+  invite(ann, bob);
+  accept(bob, asked(bob));
+  becomeContacts(ann, bob);
+  ann.seesRemoved("userBlockedItem", R"({"type":"All"})");
+  eventually("the end of the block", [&] { return ann.pass(), !isBlocked(); });
 }
 
 TEST_F(Invitations, AQuestionAdmitsOnlyWhoKnowsTheAnswer) {
