@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <fstream>
 
 #include "programs/server/services/messaging/keys.h"
@@ -89,6 +91,12 @@ TEST_F(Registering, FromTheFileOfAnOldDevice) {
         R"({"Database":{"Records":[{"RegistrationIdKey":$,"RegistrationKey":"$","ContactIdKey":"2F000006"}]}})",
         ann.registrationId, key);
   };
+
+  ASSERT_EQ(::mkfifo(file.c_str(), 0600), 0);  // which nobody will ever write to
+  ann.say(R"({"setupRestoreFromFile":{"migrationMessage":"","filename":"$"}})", file);
+  ann.sees(R"({"setupError":{"error":"FileNotValid"}})");
+  std::filesystem::remove(file);
+  ann.logIn();
 
   const std::pair<std::string, const char*> failures[] = {
       {"no JSON", "FileNotValid"},

@@ -19,7 +19,7 @@ bool fail(int error) {
 }  // namespace
 
 bool readFile(const std::string& path, std::string& output) try {
-  return readAll(os::File(path, O_RDONLY), output);
+  return readAll(os::File(path, O_RDONLY | O_NONBLOCK), output);  // a named pipe would wait
 } catch (const os::system_error& error) {
   return fail(error.code());
 }
