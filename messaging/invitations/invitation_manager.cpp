@@ -180,7 +180,8 @@ void InvitationManager::publishRemoved(const std::vector<std::int64_t>& ids) {
 void InvitationManager::prv_publishRemoved(std::int64_t id,
                                            const std::optional<data::UserUri>& user) {
   publishRemoved({id});
-  if (user) sendKeys(core_.ui, ListMessage::listRemove, kmxds::list::user, "uri", std::array{*user});
+  if (user)
+    sendKeys(core_.ui, ListMessage::listRemove, kmxds::list::user, "uri", std::array{*user});
 }
 
 void InvitationManager::clearHasNewInvite() {

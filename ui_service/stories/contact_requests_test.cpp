@@ -163,7 +163,58 @@ TEST_F(Contacts, OneWhoIsRemovedLeavesNothingBehind) {
   });
 }
 
+TEST_F(Contacts, WhatTheDatabaseRefusesIsNeitherShownNorHalfDone) {
+  const auto refusing = [](const std::string& name, const std::string& what) {
+    return "create trigger " + name + " before " + what + " begin select raise(abort, 'no'); end;";
+  };
+  startAnn(updates +
+           std::string("insert into Categories (CategoryId, Name, IsDefault)"
+                       " values (7, 'Work', 0);"
+                       "update Contacts set CategoryId = 7 where ContactId = 1;") +
+           refusing("a", "update of CategoryId on Contacts") +
+           refusing("b", "delete on RecentUpdates") + refusing("c", "delete on Invitations") +
+           refusing("d", "delete on Contacts") +
+           refusing("f", "update of PersonalMessage on Profile") +
+           refusing("g", "update of AutoLargePictures on Globals") +
+           refusing("h", "update on ProfileEventFlags when new.HasNewShopFront"));
+  play({
+      {R"({"requestListRemove":{"type":"category","elements":[{"id":7}]}})", "",
+       "Failed to remove category"},
+      {R"({"requestListAdd":{"type":"userBlockedItem","elements":[
+           {"userUri":"~user/id/3","type":"All","typeUri":""}]}})"},
+      {R"({"addUserBlockedItem":{"regId":1004,"types":["All"]}})"},
+      {R"({"contactInvitationDelete":{"id":"11","ignore":true,"sendResponse":true}})"},
+      {R"({"contactInvitationDelete":{"id":"11","ignore":false,"sendResponse":true}})"},
+      {R"({"contactRemove":{"uri":"~user/id/1","ignore":true}})", "", "Unable to delete contact"},
+      {R"({"clearRecentUpdates":{"id":5}})"},
+      {R"({"profileChange":{"displayName":"Anna","personalMessage":"Hello"}})"},
+      {R"({"requestListChange":{"type":"global","elements":[
+           {"name":"autoLargePictures","value":true},{"name":"hasNewShopFront","value":true}]}})",
+       R"({"listChange global":[{"name":"hasNewShopFront","value":false}]})"},
+  });
+  EXPECT_THAT(ann.sql("select * from UserBlockedItems; select * from BlockedUserRequests"),
+              ElementsAre());
+  EXPECT_EQ(ann.list("categoryContents", "7").size(), 1u);
+  EXPECT_EQ(ann.element("user", R"({"uri":"kmxpim://user/id/0"})")["displayName"], "Ann");
+}
+
 // From here on with a network.
+
+TEST_F(Contacts, AnAccountTakesItsNewPinAndAnotherAccountOnThatPinIsSomebodyElse) {
+  startAsContacts({ann, bob});
+  const auto meet = [&](const char* pin, int regId) {
+    ann.say(R"({"startChat":{"conversationUri":"kmxpim://conversation/c$",
+                "invitee":{"pin":"$","regId":$}}})",
+            regId, pin, regId);
+  };
+  meet("2e000005", 1002);
+  ann.seesRemoved("pinToUser", R"({"pin":"2b000002"})");
+  ann.seesIn("pinToUser", R"({"pin":"2e000005","userUri":"kmxpim://user/id/1"})");
+  meet("2e000005", 77);
+  ann.seesIn("pinToUser", R"({"pin":"2e000005","userUri":"kmxpim://user/id/2"})");
+  EXPECT_THAT(ann.sql("select UserId, RegIdIdent, Pin from Users where UserId > 0"),
+              ElementsAre("1|1002|NULL", "2|77|2e000005"));
+}
 
 TEST_F(Contacts, OneWhoIsRemovedAndIgnoredIsBlockedAtTheService) {
   startAsContacts({ann, bob});

@@ -110,6 +110,15 @@ TEST_F(Removing, WithBackupsAChatIsOnlyHidden) {
   write(ann, chat.own, "again");
   const auto shown = chatOf(gets(bob, "again"));
   bob.sees(R"({"listAdd":{"elements":[{"conversationUri":"$","messageCount":"2"}]}})", shown);
+
+  // With the end of backups goes what was only kept for them.
+  stop(bob, shown);
+  bob.settle();
+  EXPECT_EQ(contents(bob).size(), 2u);
+  bob.say(R"({"requestListChange":{"type":"global",
+              "elements":[{"name":"dataBackup","value":{"backupFile":""}}]}})");
+  bob.settle();
+  EXPECT_EQ(contents(bob), Texts{});
 }
 
 TEST_F(Removing, ShreddingTakesOnesOwnWordsFromTheOther) {

@@ -205,6 +205,10 @@ TEST_F(Writing, ATimedTextIsGoneOnceViewed) {
               "elements":[{"id":"$","viewed":true}]}})",
           metaData["id"]);
   ann.seesIn("ephemeralMetaData", R"({"viewed":true,"screenshot":false})");
+  bob.say(R"({"requestListChange":{"type":"ephemeralMetaData",
+              "elements":[{"id":"$","viewed":false,"screenshot":true}]}})",
+          metaData["id"]);
+  ann.seesIn("ephemeralMetaData", R"({"viewed":true,"screenshot":true})");
   reaches(ann, id, "Read");
   EXPECT_EQ(tablesWith(bob, "your eyes"), Texts{});
   EXPECT_EQ(tablesWith(ann, "your eyes"), Texts{"TextMessages"});

@@ -205,8 +205,9 @@ void BlockedItems::addUserBlockedItem(const UiRequest& request) try {
           YUL_LOG(3) << owner_ << ": Ignoring invalid blocked item type: " << type;
           return;
         }
-        added.push_back(core_.users.addBlockedItem(user.uri(), type));
+        auto item = core_.users.addBlockedItem(user.uri(), type);
         removeInvitationsOfBlockedUser(owner_, core_, user, pending);
+        added.push_back(std::move(item));
       },
       [&](const JsonNode&, const char* error) {
         YUL_LOG(3) << owner_ << ": Ignoring error adding UserBlockedItem: " << error;

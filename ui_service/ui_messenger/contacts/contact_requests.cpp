@@ -94,8 +94,8 @@ void ContactRequests::removeCategories(const data::ListRequest& request,
                    << "; not removing";
         continue;
       }
-      prv_changeCategory(defaultId, contacts);
-      if (Category::remove(request, element)) {
+      // A contact who stayed behind would be shown nowhere.
+      if (prv_changeCategory(defaultId, contacts) && Category::remove(request, element)) {
         removed.push_back({id});
       } else {
         YUL_LOG(3) << owner_ << ": Failed to remove category";

@@ -3,16 +3,12 @@
 #include <span>
 
 #include "messaging/invitations/invitation_manager.h"
-#include "ports/ui/list_message.h"
-#include "ports/ui/list_types.h"
-#include "runtime/json/reader.h"
-#include "runtime/log/log.h"
 #include "runtime/text/printed.h"
+#include "ui_service/ui_messenger/elements.h"
 
 namespace kmx::core {
 
 using data::Invitation;
-using yul::db::db_error;
 using Method = Invitation::Method;
 
 namespace {
@@ -71,7 +67,7 @@ void InvitationRequests::contactInvitationAccept(const UiRequest& request) {
     } else {
       core_.invitations.acceptInvitation(invitation, answer, categoryId);
     }
-  } catch (const db_error& error) {
+  } catch (const DbError& error) {
     YUL_LOG(2) << owner_ << ": Unable to accept invitation, id=" << id << ": " << error.what();
   }
 }
@@ -84,9 +80,9 @@ void InvitationRequests::barcodeScreenState(const UiRequest& request) {
 
 void InvitationRequests::inviteCreate(const UiRequest& request) {
   const auto method = request.body.get("type").as<Method::type>();
-  const auto [id, data] =
-      core_.invitations.createCachedInvitation(method, securityOf(request.body));
-  if (data.empty()) {
+  const auto cached = core_.invitations.createCachedInvitation(method, securityOf(request.body));
+  const auto id = cached.id;
+  if (cached.data.empty()) {
     YUL_LOG(2) << owner_ << ": Failed to create invitation for " << method
                << "; No response will be sent.";
     return;
@@ -100,9 +96,8 @@ void InvitationRequests::inviteCreate(const UiRequest& request) {
       prv_removeCachedInvitation(previous);
     }
   }
-  std::string answer;
-  yul::json::Object(answer).addObject("inviteCreated").add("id", id).add("invite", data);
-  core_.ui.sendMessage(answer, "inviteCreated", request.source);
+  sendReply(core_.ui, "inviteCreated", request.source,
+            [&](data::JsonWriter& reply) { reply.add("id", id).add("invite", cached.data); });
 }
 
 void InvitationRequests::inviteSent(const UiRequest& request) {
@@ -111,9 +106,8 @@ void InvitationRequests::inviteSent(const UiRequest& request) {
     Invitation invitation(core_.db, id);
     if (!invitation.setStatus(core_.db, Invitation::Status::Accepted)) return;
     invitation.markSent(core_.db);
-    sendList(core_.ui, kmxds::ListMessage::listAdd, kmxds::list::pendingContact,
-             std::span(&invitation, 1));
-  } catch (const db_error& error) {
+    sendList(core_.ui, ListMessage::listAdd, list::pendingContact, std::span(&invitation, 1));
+  } catch (const DbError& error) {
     YUL_LOG(2) << owner_ << ": Failed to load Invitation with id=" << id
                << "; clients will not be notified of the pending contact: " << error.what();
   }
@@ -129,8 +123,7 @@ void InvitationRequests::inviteReceived(const UiRequest& request) {
   const auto method = body.get("type").as<Method::type>();
   const bool autoAccept = body.get("autoAccept").asBool();
   if (method != Method::Email && method != Method::Nfc) {
-    throw yul::json::parser::exception(
-        yul::string::printed("InviteMethod ", method, " not supported"));
+    throw JsonError(yul::string::printed("InviteMethod ", method, " not supported"));
   }
   core_.invitations.processInviteData(data, method, autoAccept, body.getOptionalString("cookie"));
 }

@@ -69,9 +69,8 @@ template <Flags::Flag Flag>
 constexpr Global eventFlag{
     [](const Access& global) { return global.with(Flags::get(global.core.db, Flag)); },
     [](const Access& global, const JsonReader& element) {
-      const bool value = element.get("value").asBool();
-      Flags::set(global.core.db, Flag, value);
-      global.core.ui.sendGlobalFlag(global.name, value);
+      Flags::set(global.core.db, Flag, element.get("value").asBool());
+      global.self.globals->publish(global.name);  // the old value, if the new one wasn't stored
     }};
 
 // Settings that are on or off.
