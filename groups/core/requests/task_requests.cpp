@@ -1,42 +1,90 @@
+#include "groups/common/text.h"
+#include "groups/core/host/profile.h"
 #include "groups/core/requests/handlers.h"
-#include "runtime/unbuilt.h"
+#include "groups/core/tasks/task_items.h"
+#include "groups/core/tasks/task_lists.h"
 
 namespace kgx::core::requests {
 
+namespace {
+
+using Item = data::GroupTaskItem;
+
+// What the text of an optional member stands for.
+template <class Convert>
+auto converted(const HandleRequest& in, const char* key, Convert convert) {
+  const auto text = in.body.getOptionalString(key);
+  return text ? std::optional(convert(*text)) : std::nullopt;
+}
+
+}  // namespace
+
 bool groupListStartNew(const HandleRequest& in) {
-  yul::unbuilt("kgx::core::requests::groupListStartNew", in);
+  return in.core.tasks.lists->handleStartTaskList(in.uri("groupUri"), in.text("name"), in.request);
 }
 
 bool groupListDelete(const HandleRequest& in) {
-  yul::unbuilt("kgx::core::requests::groupListDelete", in);
+  return in.core.tasks.lists->handleDeleteTaskListRequest(in.uri("groupListUri"), in.request);
 }
 
 bool groupListDiscuss(const HandleRequest& in) {
-  yul::unbuilt("kgx::core::requests::groupListDiscuss", in);
+  return in.core.tasks.lists->handleDiscussTaskListRequest(in.uri("groupListUri"),
+                                                           in.text("message"), in.request);
 }
 
 bool groupListItemCreateNew(const HandleRequest& in) {
-  yul::unbuilt("kgx::core::requests::groupListItemCreateNew", in);
-}
-
-bool groupListItemCopy(const HandleRequest& in) {
-  yul::unbuilt("kgx::core::requests::groupListItemCopy", in);
-}
-
-bool groupListItemDelete(const HandleRequest& in) {
-  yul::unbuilt("kgx::core::requests::groupListItemDelete", in);
+  const auto text = [&](const char* key) { return in.body.getOptionalString(key).value_or(""); };
+  return in.core.tasks.items->handleAddTaskItemRequest(
+      in.uri("groupListUri"),
+      {.creator = in.core.profile.uri,
+       .status = Item::statusFromName(in.text("status")),
+       .priority = Item::priorityFromName(in.text("priority")),
+       .name = in.text("itemName"),
+       .category = text("category"),
+       .assignedToContact =
+           in.body.getOptional<utils::Uri>("assignedToContactUri").value_or(utils::Uri()),
+       .assignedToString = text("assignedToString"),
+       .makeHighPriority = Item::makeHighPriorityFromName(text("makeHighPriority")),
+       .dueDate = utils::secondsStringToMs(text("dueDate"))},
+      in.request);
 }
 
 bool groupListItemEdit(const HandleRequest& in) {
-  yul::unbuilt("kgx::core::requests::groupListItemEdit", in);
+  Item::Changes changes{
+      .status = converted(in, "status", Item::statusFromName),
+      .priority = converted(in, "priority", Item::priorityFromName),
+      .name = in.body.getOptionalString("itemName"),
+      .category = in.body.getOptionalString("category"),
+      .assignedToContact = converted(in, "assignedToContactUri", utils::Uri::parseOrNone),
+      .assignedToString = in.body.getOptionalString("assignedToString"),
+      .makeHighPriority = converted(in, "makeHighPriority", Item::makeHighPriorityFromName),
+      .dueDate = converted(in, "dueDate", utils::secondsStringToMs)};
+  if (changes.status == data::TaskStatus::Completed) changes.completedBy = in.core.profile.uri;
+  return in.core.tasks.items->handleEditTaskItemRequest(in.uri("groupListUri"), in.text("itemId"),
+                                                        changes, in.request);
+}
+
+bool groupListItemCopy(const HandleRequest& in) {
+  return in.core.tasks.items->handleCopyTaskItemRequest(
+      in.uri("groupListUriSource"), in.text("itemId"), in.uri("groupListUriDestination"),
+      in.request);
 }
 
 bool groupListItemMove(const HandleRequest& in) {
-  yul::unbuilt("kgx::core::requests::groupListItemMove", in);
+  return in.core.tasks.items->handleMoveTaskItemRequest(
+      in.uri("groupListUriSource"), in.text("itemId"), in.uri("groupListUriDestination"),
+      in.request);
+}
+
+bool groupListItemDelete(const HandleRequest& in) {
+  return in.core.tasks.items->handleDeleteTaskItemRequest(in.uri("groupListUri"), in.text("itemId"),
+                                                          in.body.get("removeDeletedItem").asBool(),
+                                                          in.request);
 }
 
 bool groupListItemRestore(const HandleRequest& in) {
-  yul::unbuilt("kgx::core::requests::groupListItemRestore", in);
+  return in.core.tasks.items->handleRestoreTaskItemRequest(in.uri("groupListUri"),
+                                                           in.text("itemId"), in.request);
 }
 
 }  // namespace kgx::core::requests

@@ -19,6 +19,10 @@ class IncomingTasks : public yul::Concern<TaskManager> {
   bool handleIncomingDeleteTaskListMessage(const sync::ReceivedRecord& in);
   bool handleIncomingTaskItemMessage(const sync::ReceivedRecord& in);
   bool handleIncomingTaskListCommentMessage(const sync::ReceivedRecord& in);
+
+ private:
+  void prv_repairCompleter(const data::GroupTaskList& list, data::GroupTaskItem& item, bool isNew);
+  bool prv_handleNewComment(const data::GroupTaskList& list, const sync::ReceivedRecord& in);
 };
 
 }  // namespace kgx::core

@@ -2,9 +2,13 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "groups/analytics/group_emitter.h"
 #include "groups/core/tasks/group_task_item.h"
+#include "groups/core/tasks/group_task_list.h"
 #include "groups/core/tasks/task_manager.h"
+#include "groups/core/ui/response_manager.h"
 #include "groups/forward.h"
 #include "runtime/concern.h"
 
@@ -15,8 +19,45 @@ class TaskItems : public yul::Concern<TaskManager> {
  public:
   using Concern::Concern;
 
-  std::optional<data::GroupTaskItem> getTaskItem(const utils::Uri& list,
-                                                 const std::string& itemId) const;
+  using Item = data::GroupTaskItem;
+  using List = data::GroupTaskList;
+  using Request = protocol::Request;
+  using Uri = utils::Uri;
+
+  Item makeItem(const List& list, std::string itemId) const;  // without content
+  std::optional<Item> getTaskItem(const Uri& list, const std::string& itemId) const;
+  std::optional<Item> getTaskItem(const List& list, const std::string& itemId) const;
+  // Those with these ids, or all, in the order of their ids.
+  bool listGroupTaskItems(const List& list, std::vector<Item>& items,
+                          const std::vector<std::string>& ids = {}) const;
+
+  bool handleAddTaskItemRequest(const Uri& list, const Item::Content& content, const Request&);
+  bool handleCopyTaskItemRequest(const Uri& from, const std::string& itemId, const Uri& to,
+                                 const Request& request);
+  bool handleMoveTaskItemRequest(const Uri& from, const std::string& itemId, const Uri& to,
+                                 const Request& request);
+  bool handleEditTaskItemRequest(const Uri& list, const std::string& itemId,
+                                 const Item::Changes& changes, const Request& request);
+  // Without remove, it is only marked, and can be restored.
+  bool handleDeleteTaskItemRequest(const Uri& list, const std::string& itemId, bool remove,
+                                   const Request& request);
+  bool handleRestoreTaskItemRequest(const Uri& list, const std::string& itemId, const Request&);
+
+  // Shows the item, and that it is its list's latest.
+  void send(ListKind kind, List list, const Item& item, const Request& request = {}) const;
+  void report(metrics::Emitter::Event event, const Pin& member, const List& list,
+              const Item& item) const;
+
+ private:
+  struct Found {
+    List list;
+    Item item;
+  };
+
+  std::optional<Found> prv_find(const char* operation, const Uri& list,
+                                const std::string& itemId) const;
+  bool prv_editTaskItem(Found found, const Item::Changes& changes, const Request& request);
+  bool prv_deleteTaskItem(const Found& found, const Request& request);
 };
 
 }  // namespace kgx::core

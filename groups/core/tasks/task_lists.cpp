@@ -2,27 +2,217 @@
 
 #include <algorithm>
 
-#include "groups/core/group/group.h"
+#include "groups/common/errors.h"
+#include "groups/common/record_names.h"
+#include "groups/core/contacts/contact_manager.h"
+#include "groups/core/host/profile.h"
+#include "groups/core/tasks/group_task_item.h"
 #include "groups/storage/database_manager.h"
-#include "runtime/unbuilt.h"
+#include "groups/sync/sending/group_sync_sender.h"
+#include "runtime/db/transaction.h"
+#include "runtime/log/log.h"
+#include "runtime/text/uri.h"
 
 namespace kgx::core {
 
-std::optional<data::GroupTaskList> TaskLists::getGroupTaskListByUri(const std::string& uri) const {
-  yul::unbuilt("kgx::core::TaskLists::getGroupTaskListByUri", uri);
+namespace {
+
+using data::GroupTaskListComment;
+using Event = metrics::Emitter::Event;
+using List = data::GroupTaskList;
+using To = sync::GroupSyncSender::To;
+
+constexpr auto& logName = TaskManager::logName;
+
+}  // namespace
+
+// Finding
+
+std::optional<List> TaskLists::getGroupTaskList(std::uint32_t groupId, std::string name) const {
+  List list{&core_.db, groupId, std::move(name)};
+  if (core_.db.tableExists(groupId, list.itemsTable())) return list;
+  YUL_LOG(2) << logName
+             << "::getGroupTaskList - Unable to get task list table for groupId=" << groupId;
+  return {};
 }
 
-bool TaskLists::readGroupTaskLists(std::uint32_t groupId, std::vector<data::GroupTaskList>& lists,
+std::optional<List> TaskLists::getGroupTaskListByUri(const std::string& uri) const {
+  static const std::string start = utils::Uri(utils::Uri::Type::GroupList, "").text();
+  const auto dash = uri.find('-');
+  if (!uri.starts_with(start) || dash == uri.npos) {
+    YUL_LOG(2) << logName << "::getGroupTaskListByUri - invalid groupListUri";
+    return {};
+  }
+  std::string name;
+  yul::string::uri::decode(name, uri, dash + 1);
+  return getGroupTaskList(
+      utils::toNumberOr<std::uint32_t>(uri.substr(start.size(), dash - start.size()), 0), name);
+}
+
+bool TaskLists::readGroupTaskLists(std::uint32_t groupId, std::vector<List>& lists,
                                    const std::vector<std::string>& uris) const {
   database::SharedDatabase::TableNames found;
   if (!core_.db.findTablesLike(groupId, tables::lists, found) || !core_.db.readGroup(groupId))
     return false;
   for (const auto& [table, id] : found) {
     if (!table.starts_with(tables::lists)) continue;  // the database ignores case
-    data::GroupTaskList list{&core_.db, groupId, table.substr(sizeof tables::lists - 1)};
+    List list{&core_.db, groupId, table.substr(sizeof tables::lists - 1)};
     if (uris.empty() || std::ranges::count(uris, list.uri())) lists.push_back(std::move(list));
   }
   return true;
+}
+
+// Creating and deleting
+
+bool TaskLists::handleStartTaskList(const utils::Uri& group, const std::string& name,
+                                    const Request& request) {
+  const List list{&core_.db, group.getNumber(), name};
+  if (!core_.syncSender.createTable(list.groupId, list.itemsTable(), To::AllMembers)) {
+    YUL_LOG(2) << logName << "::createGroupTaskList: could not create group task list with"
+               << " groupId=" << list.groupId;
+    return false;
+  }
+  report(Event::ListCreate, core_.profile.pin, list);
+  send(ListKind::listAdd, list, request);
+  return true;
+}
+
+bool TaskLists::handleDeleteTaskListRequest(const utils::Uri& uri, const Request& request) {
+  const auto list = getGroupTaskListByUri(uri.text());
+  if (!list) return false;
+  if (prv_deleteTaskListComments(*list)) {
+    core_.ui.sendEmptyList(GroupTaskListComment::listType, list->uri(), request);
+  } else {
+    YUL_LOG(2) << logName
+               << "::handleDeleteTaskListRequest: Error - Unable to delete list comments "
+               << "for List";
+  }
+  if (!core_.syncSender.processRecord(list->groupId, tables::metadataOf(list->itemsTable()),
+                                      {keys::epoch, utils::toString(utils::nowMs())},
+                                      sync::OpType::Update, To::AllMembers) ||
+      !deleteGroupTaskList(*list)) {
+    YUL_LOG(2) << logName << ": Failed to delete groupTaskList";
+    return false;
+  }
+  report(Event::ListDelete, core_.profile.pin, *list);
+  return true;
+}
+
+bool TaskLists::deleteGroupTaskList(const List& list) {
+  const auto failed = [&](const char* what) {
+    YUL_LOG(2) << logName << "::deleteGroupTaskList: unable to delete task list " << what
+               << " groupId=" << list.groupId;
+    return false;
+  };
+  if (!core_.db.deleteGroupTable(list.groupId, list.itemsTable())) return failed("for");
+  if (!core_.db.deleteGroupTable(list.groupId, tables::metadataOf(list.itemsTable())))
+    return failed("metadata");
+  core_.ui.sendEmptyList(data::GroupTaskItem::listType, list.uri());
+  send(ListKind::listRemove, list);
+  return true;
+}
+
+// Comments
+
+void TaskLists::listTaskListComments(const List& list,
+                                     const std::optional<std::vector<std::string>>& ids,
+                                     Comments& comments) const {
+  constexpr char operation[] = "::getTaskListComments: ";
+  database::SharedDatabase::Records records;
+  if (ids) {
+    core_.db.getRecords(list.groupId, list.commentsTable(), *ids, records);
+  } else {
+    core_.db.getRecordsInRange(list.groupId, list.commentsTable(), {.oldestFirst = true}, records);
+  }
+  for (const auto& record : records) {
+    try {
+      comments.push_back(GroupTaskListComment::fromRecord(
+          core_.contacts.getContactURI(list.groupId, record).text(), record));
+    } catch (const utils::data_error& error) {
+      YUL_LOG(2) << logName << operation
+                 << "Error extracting task list comment from database record: " << error.what();
+    }
+  }
+  YUL_LOG(5) << logName << operation << "Found " << comments.size() << " comments for list "
+             << list.uri();
+}
+
+bool TaskLists::handleDiscussTaskListRequest(const utils::Uri& uri, std::string message,
+                                             const Request& request) {
+  const auto refuse = [](const char* reason) {
+    YUL_LOG(2) << logName << "::handleDiscussTaskListRequest: " << reason;
+    return false;
+  };
+  constexpr char blanks[] = " \t\n\v\f\r";
+  message.erase(message.find_last_not_of(blanks) + 1).erase(0, message.find_first_not_of(blanks));
+  if (message.empty())
+    return refuse("Received empty message string for groupListDiscuss. Ignoring...");
+  const auto list = getGroupTaskListByUri(uri.text());
+  if (!list) return refuse("Unable to find task list. Cannot process groupListDiscuss message.");
+
+  const Profile& user = core_.profile;
+  const std::string table = list->commentsTable();
+  std::uint64_t time = utils::nowMs();
+  while (core_.db.hasRecord(list->groupId, table, keys::message(time, user.pin))) ++time;
+  const GroupTaskListComment comment{keys::message(time, user.pin), time, user.uri.text(), message};
+  if (!core_.syncSender.processRecord(list->groupId, table, comment.toRecord(),
+                                      sync::OpType::Update, To::AllMembers)) {
+    return refuse("Unable to persist and send list comment for list");
+  }
+  report(Event::ListComment, user.pin, *list, &comment);
+  core_.ui.sendList(ListKind::listAdd, comment, uri.text(), request);
+  return true;
+}
+
+bool TaskLists::prv_deleteTaskListComments(const List& list) {
+  constexpr char operation[] = "::prv_deleteTaskListComments: ";
+  const auto table = core_.db.getTable(list.groupId, list.commentsTable());
+  if (!table) {
+    YUL_LOG(5) << logName << operation << "Cannot find task list comments table"
+               << " with groupId=" << list.groupId << ". No comments to delete.";
+    return true;
+  }
+  try {
+    auto queue = core_.syncSender.createSyncQueue(list.groupId);
+    for (auto& key : table->getKeys()) queue.addKey(table->name(), std::move(key));
+    queue.addAllMembers();
+    queue.process();
+    return deleteCommentTables(list);
+  } catch (const yul::db::db_error& error) {
+    YUL_LOG(5) << logName << operation << "Failed to delete: " << error.what();
+  } catch (const sync::exception&) {
+  }
+  return false;
+}
+
+bool TaskLists::deleteCommentTables(const List& list) {
+  yul::db::Transaction transaction(core_.db.database());
+  for (const auto& table : {list.commentsTable(), tables::metadataOf(list.commentsTable())}) {
+    if (core_.db.deleteGroupTable(list.groupId, table)) continue;
+    YUL_LOG(2) << logName << "::deleteCommentTables: Unable to delete meta data tables for groupId="
+               << list.groupId;
+    return false;
+  }
+  transaction.commit();
+  return true;
+}
+
+// Telling
+
+void TaskLists::send(ListKind kind, const List& list, const Request& request) const {
+  core_.ui.sendList(kind, list, data::Group::makeUri(list.groupId), request);
+}
+
+void TaskLists::report(Event event, const Pin& member, const List& list,
+                       const GroupTaskListComment* comment) const {
+  core_.emitter.listEvent(event, member.text(), list.groupId, isProtected(list), list.name,
+                          comment ? std::optional(comment->id) : std::nullopt,
+                          comment ? std::optional(comment->message) : std::nullopt);
+}
+
+bool TaskLists::isProtected(const List& list) const {
+  const auto group = core_.db.readGroup(list.groupId);
+  return group && group->isProtected();
 }
 
 }  // namespace kgx::core

@@ -13,6 +13,7 @@ class TaskLists;
 // The task lists of groups, with their items and comments.
 class TaskManager {
  public:
+  static constexpr char logName[] = "KGX::core::TaskManager";
   struct Neighbours {
     const Profile& profile;
     database::DatabaseManager& db;
