@@ -2,6 +2,7 @@
 
 #include "messaging/cmime/cmime.h"
 #include "messaging/invitations/invitation_data.h"
+#include "programs/server/services/messaging/messaging.h"
 #include "programs/server/services/profiles.h"
 #include "testing/story.h"
 
@@ -178,6 +179,32 @@ TEST_F(Invitations, AnOldClientSaysInWordsThatTheAnswerWasWrong) {
   const auto id = asked(bob);
   forge(ann.pin, bob, "Sorry, the password answer you entered was incorrect.", {});
   bob.seesIn(pending, R"({"id":"$","status":"BadPassword"})", id);
+}
+
+TEST_F(Invitations, AnOldClientThatAcceptsIsAskedForItsVersion) {
+  startAsStrangers({ann, bob});
+  const auto isAccept = [&](const server::Packet& packet) {
+    return packet.from == bob.pin && packet.contentType == "CMIME";
+  };
+  server.intercept([=](const server::Packet& packet) {
+    return isAccept(packet) ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
+  });
+  invite(ann, bob);
+  accept(bob, asked(bob));
+  std::string text, binary;
+  kmx::cmime::readMessage(server.awaitPacket(isAccept).data, text, binary);
+  auto old = InvitationData::parse(binary);
+  old.clientVersion.reset();
+  server.behave();
+  forge(bob.pin, ann, text, old);
+
+  ann.seesIn("contact", "{}");
+  server.awaitPacket([&](const server::Packet& packet) {
+    return packet.from == ann.pin && carries(packet, yul::yul_im::Message::ContactVerification);
+  });
+  eventually("his version", [&] {
+    return ann.sql("select ClientVersion from Users where UserId = 1").at(0) != "0";
+  });
 }
 
 TEST_F(Invitations, AContactIsAcceptedUnaskedButNotWhoClaimsHisNumber) {
