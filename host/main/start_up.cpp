@@ -9,14 +9,13 @@
 #include "ports/device/service.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
-#include "runtime/unbuilt.h"
 #include "store/messages/conversations/conversation_search.h"
 #include "store/people/user.h"
 
 // What the core does of itself: its last steps before the loop runs, and what it passes on.
 namespace kmx::marlow {
 
-// Every member exists by now. What needs functions that aren't written yet waits for them.
+// Every member exists by now.
 void Main::prv_startUp(Service& service) {
   using Type = search::SearchConversationType;
   const auto inChats = [this](auto function) {
@@ -26,7 +25,7 @@ void Main::prv_startUp(Service& service) {
   };
   const auto inGroups = [this](auto function) {
     return [this, function](const std::string& text, std::uint32_t limit, const auto& consumer) {
-      yul::whenBuilt([&] { (groups_.*function)(text, limit, consumer); });
+      (groups_.*function)(text, limit, consumer);
     };
   };
   searches_ = {{Type::DisplayName, inChats(data::searchDisplayName)},

@@ -325,6 +325,26 @@ TEST_F(Lists, ASearchFindsNamesSubjectsAndTexts) {
   }
 }
 
+TEST_F(Lists, ASearchGoesOnInGroups) {
+  startAnn(rows);
+  ann.stop();
+  ann.sql(R"(
+      insert into Groups (Id, UniqueName, DisplayName, Description) values (1, 'u', 'Cakes', '');
+      insert into Conversations (ConversationId, GroupId, Name, Label)
+        values (1, 1, 'General', 'a');
+      insert into Chats (ConversationId, Key, OrderId, Type, Message, Time, TimeReceived, PinAuthor,
+        PinCreator, State, Priority) values (1, 'k', 4, 1, 'who brings tea?', 0, 0, '', '', 0, 0))",
+          "kgxgroups/kgxgroups.db");
+  ann.start();
+  const auto finding = [](const char* text, const char* elements) {
+    return Step{fill(R"({"search":{"cookie":"c","text":"$"}})", text),
+                fill(R"({"searchResult":{"elements":[$]}})", Raw{elements})};
+  };
+  play({finding("cake", R"({"type":"GroupName"},{"type":"Message"})"),
+        finding("gener", R"({"type":"GroupConversationName"})"),
+        finding("bring", R"({"type":"Message"},{"type":"GroupMessage","messageId":"4"})")});
+}
+
 TEST_F(Lists, AWhiteLabelEditionHasFewer) {
   ann.options.whitelabelId = "other";
   startAnn();
