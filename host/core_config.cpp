@@ -74,6 +74,11 @@ void declareCoreOptions(yul::main::Main& main, const Path& dataBase, const Path&
   option("fileTransfer.cloud.responseTimeout", 1800u);
   option("fileTransfer.cloud.uploadRetryPeriod", 86400u);
   option("fileTransfer.cloud.verifyCertificate", true);
+  option("fileTransfer.cloud.baseUrl", "https://store.invalid");
+  option("fileTransfer.cloud.service", "kmxavatar");
+  option("fileTransfer.cloud.authType", "unset");
+  option("fileTransfer.cloud.authId", "unset:0000");
+  option("fileTransfer.cloud.authToken", "unset;0000;true;00000000000000000");
   option("fileTransfer.transmit.directory", Paths{"/"});
   option("fileTransfer.transmit.mode", Mode(0600));
   option("fileTransfer.transmit.maxSize", 16777216u);

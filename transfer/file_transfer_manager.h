@@ -42,7 +42,8 @@ class HvxMessenger;
 class ProtectionManager;
 class UserManager;
 
-class CloudTransfers;
+class BlobSender;
+class CloudTransferManager;
 class IncomingTransfers;
 class LargePictures;
 class OutgoingTransfers;
@@ -50,7 +51,14 @@ class TransferExchange;
 class TransferRecords;
 
 // Sends files and pictures in chats, and receives them: in one packet, in chunks, or through a
-// store in the cloud.
+// store in the cloud. A transfer lives in memory only; those that a run leaves unfinished have
+// failed.
+//
+// The way of a file in chunks, by member:
+//
+//   the offer    outgoing, blobs; there: incoming
+//   the answer   incoming, exchange, blobs; here: incoming, exchange
+//   each chunk   exchange, blobs; there: incoming, exchange; the relay's report: exchange
 class FileTransferManager {
  public:
   struct Neighbours {
@@ -94,34 +102,52 @@ class FileTransferManager {
       yul::os::Permissions directoryPermissions;
       yul::os::Permissions filePermissions;
       std::uint32_t maxSize;
+      std::string previousDirectory = {};  // where an earlier version kept them
     } autoReceive;
     struct Cloud {
       std::chrono::milliseconds responseTimeout;
       std::chrono::milliseconds uploadRetryPeriod;
       bool verifyCertificate;
+      std::string baseUrl;
+      std::string service;
+      std::string authType, authId, authToken;
     } cloud;
 
     bool autoLargePicturesAllowed = true;
     std::chrono::milliseconds earlyChunkTimeout{10000};  // of chunks that come before their offer
+    std::string cleanUpDirectory = {};  // another one whose files go unless a record has their name
   };
 
+  // Sets up its folders, and fails what the last run has left. Throws init_error and
+  // std::filesystem::filesystem_error.
   FileTransferManager(Neighbours neighbours, Options options);
   ~FileTransferManager();
   FileTransferManager(const FileTransferManager&) = delete;
   FileTransferManager& operator=(const FileTransferManager&) = delete;
 
+  bool tooManyTransfers() const;  // for one more to begin; that is logged
+  // Where the file of a record is kept that the user names no path for.
+  std::string finalPath(std::int64_t recordId) const;
+
  private:
+  void prv_verifyAutoReceiveDirectory() const;
+  void prv_movePreviousDirectory() const;
+
   const Neighbours core_;
 
  public:
   const Options options;
+  const DirectoryWhitelist autoReceiveWhitelist;
 
   const std::unique_ptr<TransferRecords> records;  // and what the user sees of them
+  const std::unique_ptr<BlobSender> blobs;  // all that goes to peers
   const std::unique_ptr<OutgoingTransfers> outgoing;
   const std::unique_ptr<IncomingTransfers> incoming;
   const std::unique_ptr<TransferExchange> exchange;    // the talk between both ends, chunk by chunk
   const std::unique_ptr<LargePictures> largePictures;  // after their small form
-  const std::unique_ptr<CloudTransfers> cloud;
+  const std::unique_ptr<CloudTransferManager> cloud;
 };
+
+std::ostream& operator<<(std::ostream& out, const FileTransferManager&);
 
 }  // namespace kmx::core

@@ -1,73 +1,126 @@
 #include "transfer/transfer_records.h"
 
+#include "messaging/conversations/publisher.h"
+#include "ports/analytics/emitter.h"
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
-#include "runtime/unbuilt.h"
-#include "store/master_db.h"
-#include "store/messages/transfers/picture_transfer.h"
+#include "transfer/cloud/cloud_transfer_manager.h"
+#include "transfer/common.h"
+#include "transfer/exchange/transfer_exchange.h"
 
 namespace kmx::core {
 
-namespace {
-constexpr std::string_view className = "kmx::core::FileTransferManager";
-}
+using namespace detail;
+using kmxds::ListMessage;
+namespace list = kmxds::list;
 
-std::ostream& operator<<(std::ostream& out, const TransferFilter& filter) {
-  out << '[';
-  if (filter.conversationId) out << " conversationId=" << *filter.conversationId;
-  if (filter.pin) out << " pin=" << *filter.pin;
-  if (const auto& id = filter.transfer) {
-    id->pictureRecordId ? out << " pictureRecordId=" << id->pictureRecordId
-                        : out << " recordId=" << id->recordId;
+void TransferRecords::applyUpdate(const TransferIdentity& transfer,
+                                  FileTransfer::Changes changes) try {
+  changes.id = transfer.recordId;
+  if (!FileTransfer::update(core_.db, changes)) return;
+  if (!transfer.pictureId) {
+    return sendList(core_.ui, ListMessage::listChange, list::fileTransfer, std::span(&changes, 1));
   }
-  return out << " ]";
+  const auto element = PictureTransfer::changeToJson(core_.db, changes, transfer.pictureId);
+  sendList(core_.ui, changes.isProgressOnly() ? ListMessage::listChange : ListMessage::listElements,
+           list::picture, std::span(&element, 1));
+} catch (const db_error& error) {
+  YUL_LOG(3) << owner_
+             << ": Can't load information required for picture transfer update; skipping: "
+             << error.what();
 }
 
-void TransferRecords::applyUpdate(const data::FileTransfer::Changes&, std::int64_t) {
-  yul::unbuilt("kmx::core::TransferRecords::applyUpdate");
+void TransferRecords::abort(const TransferIdentity& transfer, AbortReason reason) {
+  applyUpdate(transfer, {.state = RecordState::Aborted, .reason = reason});
 }
 
-void TransferRecords::publishNew(const data::FileTransfer&, const data::PictureTransfer*,
-                                 data::Conversation&, data::TextMessage*) {
-  yul::unbuilt("kmx::core::TransferRecords::publishNew");
+void TransferRecords::publishNew(const FileTransfer& transfer, const PictureTransfer* picture,
+                                 Conversation& conversation, data::TextMessage* message) {
+  if (picture) {
+    sendList(core_.ui, ListMessage::listAdd, list::picture, std::span(picture, 1));
+  } else {
+    sendList(core_.ui, ListMessage::listAdd, list::fileTransfer, std::span(&transfer, 1));
+  }
+  if (message) core_.conversations.publisher->publishMessage(conversation, *message);
 }
 
-void TransferRecords::fileTransferCancel(std::int64_t) {
-  yul::unbuilt("kmx::core::TransferRecords::fileTransferCancel");
+void TransferRecords::publishPicture(const PictureTransfer& picture) {
+  sendList(core_.ui, ListMessage::listElements, list::picture, std::span(&picture, 1));
 }
 
-void TransferRecords::pictureCancel(std::int64_t) {
-  yul::unbuilt("kmx::core::TransferRecords::pictureCancel");
+void TransferRecords::emitMessage(const FileTransfer& transfer, const Conversation& conversation,
+                                  const std::string& fileName,
+                                  const std::optional<std::string>& description) {
+  using Type = metrics::Emitter::MessageType;
+  YUL_LOG(6) << owner_ << ": Emitting metrics for "
+             << (transfer.isIncoming ? "incoming " : "outgoing ")
+             << (transfer.cloudUrl ? "cloud " : "")
+             << "file transfer for remote pin=" << transfer.remotePin << " fileName=" << fileName
+             << " description=*sensitive*";
+  const auto &local = core_.profile.pin(), &remote = transfer.remotePin;
+  core_.emitter.message(conversation.has(Conversation::Protected) ? Type::ProtectedFile : Type::File,
+                        transfer.isIncoming ? remote : local,
+                        (transfer.isIncoming ? local : remote).text(), fileName, description,
+                        data::now());
+}
+
+void TransferRecords::prv_cancel(const RecordIdentifier& id) {
+  if (owner_.cloud->cancel(id) || owner_.exchange->cancel(id)) return;
+  YUL_LOG(5) << owner_ << ": Ignoring request to cancel unknown file transfer " << id;
 }
 
 void TransferRecords::cancelAndRemoveUnreferenced(AbortReason reason, const TransferFilter& filter,
                                                   bool silent) {
-  YUL_LOG(5) << className << ": Cancelling all file and picture transfers matching " << filter
+  YUL_LOG(5) << owner_ << ": Cancelling all file and picture transfers matching " << filter
              << " with reason=" << reason
              << ", then removing all unreferenced terminated transfers matching the same filter";
   if (core_.db.database().inTransaction()) {
-    YUL_LOG(2) << className
+    YUL_LOG(2) << owner_
                << ": Logic error: cancelAndRemoveUnreferenced() called within a database "
                   "transaction!";
     return;
   }
-  // No transfer runs yet: OutgoingTransfers and IncomingTransfers aren't built.
+  std::vector<TransferIdentity> cancelled;
+  owner_.exchange->stopAll(filter, cancelled);
+  owner_.cloud->stopAll(filter, cancelled);
+  std::size_t cancelledPictures = 0;
+  for (const auto& transfer : cancelled) {
+    cancelledPictures += transfer.pictureId != 0;
+    FileTransfer::update(core_.db, {transfer.recordId, RecordState::Aborted, reason});
+    if (!silent) prv_publishCancelled(transfer);
+  }
+
   const auto [fileId, pictureId] = filter.transfer.value_or(RecordIdentifier{});
   const auto ifSet = [](std::int64_t id) { return id ? std::optional(id) : std::nullopt; };
   const auto& directory = owner_.options.autoReceive.directory;
   std::vector<std::int64_t> files, pictures;
   std::vector<data::UserUri> users;
-  data::FileTransfer::removeIfCompleted(core_.db, files, users, directory, ifSet(fileId),
-                                        filter.pin, filter.conversationId);
-  data::PictureTransfer::removeIfCompleted(core_.db, pictures, users, directory, ifSet(pictureId),
-                                           filter.pin, filter.conversationId);
-  YUL_LOG(5) << className << ": Removed " << files.size() << " file transfer(s) and "
-             << pictures.size() << " picture transfer(s)";
+  FileTransfer::removeIfCompleted(core_.db, files, users, directory, ifSet(fileId), filter.pin,
+                                  filter.conversationId);
+  PictureTransfer::removeIfCompleted(core_.db, pictures, users, directory, ifSet(pictureId),
+                                     filter.pin, filter.conversationId);
+  YUL_LOG(5) << owner_ << ": Cancelled " << cancelled.size() - cancelledPictures << " and removed "
+             << files.size() << " file transfer(s); cancelled " << cancelledPictures
+             << " and removed " << pictures.size() << " picture transfer(s)";
   if (silent) return;
-  constexpr auto remove = kmxds::ListMessage::listRemove;
-  kmxds::sendKeys(core_.ui, remove, kmxds::list::fileTransfer, "id", files);
-  kmxds::sendKeys(core_.ui, remove, kmxds::list::picture, "id", pictures);
-  kmxds::sendKeys(core_.ui, remove, kmxds::list::user, "uri", users);
+  sendKeys(core_.ui, ListMessage::listRemove, list::fileTransfer, "id", files);
+  sendKeys(core_.ui, ListMessage::listRemove, list::picture, "id", pictures);
+  sendKeys(core_.ui, ListMessage::listRemove, list::user, "uri", users);
+}
+
+// One that no message refers to is about to be removed.
+void TransferRecords::prv_publishCancelled(const TransferIdentity& transfer) try {
+  if (transfer.pictureId) {
+    if (!data::TextMessage::isPictureTransferReferenced(core_.db, transfer.pictureId)) return;
+    publishPicture(PictureTransfer(core_.db, transfer.pictureId));
+  } else if (data::TextMessage::isFileTransferReferenced(core_.db, transfer.recordId)) {
+    const FileTransfer record(core_.db, transfer.recordId);
+    sendList(core_.ui, ListMessage::listElements, list::fileTransfer, std::span(&record, 1));
+  }
+} catch (const db_error& error) {
+  YUL_LOG(3) << owner_ << ": Can't load information required for cancelled transfer fileTransferId="
+             << transfer.recordId << " pictureTransferId=" << transfer.pictureId
+             << " update; skipping: " << error.what();
 }
 
 }  // namespace kmx::core

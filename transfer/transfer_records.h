@@ -1,9 +1,8 @@
 #pragma once
 
-#include <functional>
-
 #include "store/messages/transfers/file_transfer.h"
 #include "transfer/file_transfer_manager.h"
+#include "transfer/transfer_identity.h"
 
 namespace kmx::data {
 class Conversation;
@@ -13,25 +12,6 @@ class TextMessage;
 
 namespace kmx::core {
 
-// Names a transfer: a picture by its own id, since two files can belong to it.
-struct RecordIdentifier {
-  std::int64_t recordId = 0;
-  std::int64_t pictureRecordId = 0;  // 0: no picture
-
-  friend bool operator==(const RecordIdentifier& a, const RecordIdentifier& b) {
-    return a.pictureRecordId == b.pictureRecordId &&
-           (a.pictureRecordId || a.recordId == b.recordId);
-  }
-};
-
-// Which transfers to end; members that aren't set match all.
-struct TransferFilter {
-  std::optional<std::int64_t> conversationId = {};
-  std::optional<data::Pin> pin = {};
-  std::optional<RecordIdentifier> transfer = {};
-};
-std::ostream& operator<<(std::ostream& out, const TransferFilter& filter);
-
 // The records of transfers in both directions, what the user sees of them, and how they end early.
 class TransferRecords : public yul::Concern<FileTransferManager> {
  public:
@@ -39,18 +19,31 @@ class TransferRecords : public yul::Concern<FileTransferManager> {
 
   using Concern::Concern;
 
-  void applyUpdate(const data::FileTransfer::Changes& changes, std::int64_t pictureRecordId = 0);
+  // These write a change and show it, as one of the picture if the file belongs to one. What can't
+  // be written isn't shown.
+  void applyUpdate(const TransferIdentity& transfer, data::FileTransfer::Changes changes);
+  void abort(const TransferIdentity& transfer, AbortReason reason);
+
+  // After the commit. The picture and the message may be null.
   void publishNew(const data::FileTransfer& transfer, const data::PictureTransfer* picture,
                   data::Conversation& conversation, data::TextMessage* message);
+  void publishPicture(const data::PictureTransfer& picture);
+  // Tells analytics of a file that comes or goes.
+  void emitMessage(const data::FileTransfer& transfer, const data::Conversation& conversation,
+                   const std::string& fileName, const std::optional<std::string>& description);
 
   // Requests of the user interface.
-  void fileTransferCancel(std::int64_t id);
-  void pictureCancel(std::int64_t id);
+  void fileTransferCancel(std::int64_t id) { prv_cancel({.recordId = id}); }
+  void pictureCancel(std::int64_t id) { prv_cancel({.pictureRecordId = id}); }
 
   // Ends what matches, and removes the records that nothing refers to any more. Never inside a
   // database transaction.
   void cancelAndRemoveUnreferenced(AbortReason reason, const TransferFilter& filter,
                                    bool silent = false);
+
+ private:
+  void prv_cancel(const RecordIdentifier& id);
+  void prv_publishCancelled(const TransferIdentity& transfer);
 };
 
 }  // namespace kmx::core

@@ -188,7 +188,12 @@ core::FileTransferManager::Options ComponentOptions::transfers() const {
                       .maxSize = prv_number("fileTransfer.receive.auto.maxSize")},
       .cloud = {.responseTimeout = prv_duration<seconds>("fileTransfer.cloud.responseTimeout"),
                 .uploadRetryPeriod = prv_duration<seconds>("fileTransfer.cloud.uploadRetryPeriod"),
-                .verifyCertificate = prv_flag("fileTransfer.cloud.verifyCertificate")}};
+                .verifyCertificate = prv_flag("fileTransfer.cloud.verifyCertificate"),
+.baseUrl = prv_text("fileTransfer.cloud.baseUrl"),
+.service = prv_text("fileTransfer.cloud.service"),
+.authType = prv_text("fileTransfer.cloud.authType"),
+.authId = prv_text("fileTransfer.cloud.authId"),
+.authToken = prv_text("fileTransfer.cloud.authToken")}};
 }
 
 bool ComponentOptions::largeAvatars() const { return prv_flag("avatar.largeSupported"); }

@@ -47,7 +47,7 @@
 #include "security/crypto_error.h"
 #include "security/kp_crypto.h"
 #include "store/profile/profile.h"
-#include "transfer/incoming_transfers.h"
+#include "transfer/incoming/incoming_transfers.h"
 
 namespace kmx::core {
 namespace {

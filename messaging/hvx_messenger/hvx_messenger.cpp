@@ -18,8 +18,7 @@
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/hvx_messenger/presence/shared_locations.h"
 #include "protocol/packet.h"
-#include "runtime/unbuilt.h"
-#include "transfer/transfer_exchange.h"
+#include "transfer/exchange/transfer_exchange.h"
 
 namespace kmx::core {
 
@@ -87,9 +86,8 @@ void HvxMessenger::onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
   YUL_LOG(info.status == yul::hvx::DeliveryInfo::Status::Error ? 5 : 6)
       << *this << ": Received " << info;
   yul::guarded(*this, [&] {
-    bool isTaken = false;
-    yul::whenBuilt([&] { isTaken = core_.transfers.exchange->processDeliveryInfo(info); });
-    if (!isTaken) core_.conversations.receipts->applyDeliveryInfo(info);
+    if (core_.transfers.exchange->processDeliveryInfo(info)) return;
+    core_.conversations.receipts->applyDeliveryInfo(info);
   });
   serviceState->onYulImDeliveryInfo(info);
 }

@@ -106,6 +106,7 @@ void Server::configure(const std::filesystem::path& home, const Account& account
   write(home / "kmxcore/kmxcore.cfg", own.core,
         {{"bus.baseUrl", url("/profile/")},
          {"directory.urlPrefix", url("/directory/")},
+         {"fileTransfer.cloud.baseUrl", url("/store")},
          {"zdrs.urlPrefix", url("/routing/")},
          {"channels.urlPrefix", url("/kmxchannels/")},
          {"channels.tagUrlPrefix", url("/tags")},

@@ -5,6 +5,7 @@
 #include "programs/server/services/channels/channels.h"
 #include "programs/server/services/channels/tags.h"
 #include "programs/server/services/directory.h"
+#include "programs/server/services/file_store.h"
 #include "programs/server/services/goods.h"
 #include "programs/server/services/messaging/group_backups.h"
 #include "programs/server/services/messaging/messaging.h"
@@ -21,6 +22,7 @@ std::vector<std::unique_ptr<Service>> makeServices(Server& server) {
   all.push_back(std::move(messaging));
   all.push_back(std::make_unique<Profiles>(server));
   all.push_back(std::make_unique<Avatars>(server));
+  all.push_back(std::make_unique<FileStore>(server));
   all.push_back(std::make_unique<Directory>(server));
   all.push_back(std::make_unique<Goods>(server));
   auto tags = std::make_unique<Tags>(server);

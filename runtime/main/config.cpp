@@ -26,7 +26,8 @@ constexpr auto helpIntroduction =
 
 bool isSecret(std::string option) {
   std::transform(option.begin(), option.end(), option.begin(), ::tolower);
-  return option.find("password") != option.npos || option.ends_with("key");
+  return option.find("password") != option.npos || option.ends_with("key") ||
+ option.ends_with("token");
 }
 
 template <typename T>

@@ -54,7 +54,7 @@ class init_error : public virtual exception {
 // The getters have instances for std::string, bool, std::int32_t, std::uint32_t, std::uint64_t,
 // oct<std::uint16_t>, std::filesystem::path, std::vector<std::string> and
 // std::vector<std::filesystem::path>; another type than the option's throws boost::bad_any_cast.
-// They log what they return; options named as a password or a key show as "*sensitive*".
+// They log what they return; options named as a password, key or token show as "*sensitive*".
 class Config {
  public:
   using Options = boost::program_options::options_description;

@@ -41,7 +41,7 @@ void Receipts::applyDeliveryInfo(const DeliveryInfo& info) try {
   if (info.status != DeliveryInfo::Status::Error) return;
 
   if (info.error == DeliveryInfo::Error::Stale && !info.lastConnectedTimes.empty()) {
-    prv_markDestinationsStale(info, *message);
+    markDestinationsStale(info, message->conversationId);
   }
   if (state == MessageState::Failed) {
     core_.emitter.deliveryFailed(std::to_string(info.id), printed(info));
@@ -76,11 +76,11 @@ void Receipts::prv_applyToRecipients(const DeliveryInfo& info, const TextMessage
   }
 }
 
-void Receipts::prv_markDestinationsStale(const DeliveryInfo& info, const TextMessage& message) try {
+void Receipts::markDestinationsStale(const DeliveryInfo& info, std::int64_t conversationId) try {
   const auto conversation =
-      ifFound([&] { return Conversation::loadById(core_.db, message.conversationId); });
+      ifFound([&] { return Conversation::loadById(core_.db, conversationId); });
   if (!conversation) {
-    YUL_LOG(5) << owner_ << ": No conversation found with id=" << message.conversationId << " for "
+    YUL_LOG(5) << owner_ << ": No conversation found with id=" << conversationId << " for "
                << info << "; no users will be marked as stale";
     return;
   }
@@ -105,7 +105,7 @@ void Receipts::prv_markDestinationsStale(const DeliveryInfo& info, const TextMes
   }
   sendList(core_.ui, ListMessage::listChange, kmxds::list::user, changed);
 } catch (const db_error& e) {
-  YUL_LOG(2) << owner_ << ": Failed to mark users as stale for " << message << " with " << info
+  YUL_LOG(2) << owner_ << ": Failed to mark users as stale for conversationId=" << conversationId << " with " << info
              << ": " << e.what() << "; ignoring";
 }
 

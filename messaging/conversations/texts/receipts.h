@@ -23,6 +23,8 @@ class Receipts : public yul::Concern<ConversationManager> {
   // What the relay reports: Acked makes a text Sent, Delivered makes it Delivered, an error Failed,
   // or Pending when it never left.
   void applyDeliveryInfo(const yul::hvx::DeliveryInfo& info);
+  // Remembers when those participants were last connected whom the relay calls stale.
+  void markDestinationsStale(const yul::hvx::DeliveryInfo& info, std::int64_t conversationId);
 
   // Up to a message, or up to the newest.
   void markRead(const data::ConversationUri& conversation, std::optional<std::uint64_t> ordinal);
@@ -42,8 +44,6 @@ class Receipts : public yul::Concern<ConversationManager> {
   // delivery_reports.cpp
   void prv_applyToRecipients(const yul::hvx::DeliveryInfo& info, const data::TextMessage& message,
                              data::TextMessage::State::type state);
-  void prv_markDestinationsStale(const yul::hvx::DeliveryInfo& info,
-                                 const data::TextMessage& message);
   void prv_failKeyExchange(const yul::hvx::DeliveryInfo& info, const data::TextMessage& message);
 
   // receipts.cpp

@@ -27,7 +27,7 @@
 #include "store/profile/profile.h"
 #include "store/profile/settings.h"
 #include "store/stats.h"
-#include "transfer/cloud_transfers.h"
+#include "transfer/cloud/cloud_transfer_manager.h"
 #include "ui_service/ui_messenger/account/setup_requests.h"
 #include "ui_service/ui_messenger/lists/global_values.h"
 #include "ui_service/users/user_manager.h"

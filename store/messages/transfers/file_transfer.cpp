@@ -175,6 +175,18 @@ bool FileTransfer::loadMatching(const ListRequest& request, std::vector<FileTran
   });
 }
 
+bool FileTransfer::loadCloudOffers(MasterDb& db, std::optional<std::int64_t> id,
+                                   std::vector<FileTransfer>& offers) {
+  return succeeds(className, ": Error retrieving cloud offers: ", [&] {
+    SqlText sql = baseSelect + " where F.State = @offered and F.Incoming and F.CloudUrl not null";
+    if (id) sql += " and F.FileTransferId = @id";
+    Query rows(db, sql);
+    rows.bind("@offered", State::Offered);
+    if (id) rows.bind("@id", *id);
+    while (rows.next()) offers.emplace_back(FileTransfer()).prv_read(rows);
+  });
+}
+
 void FileTransfer::Changes::setState(State::type value, std::optional<AbortReason::type> why) {
   state = value;
   reason = value == State::Aborted ? std::optional(why.value_or(AbortReason::GeneralFailure))

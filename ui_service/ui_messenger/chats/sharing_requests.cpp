@@ -10,7 +10,7 @@
 #include "store/messages/texts/location.h"
 #include "store/messages/texts/small_records.h"
 #include "store/messages/texts/text_message.h"
-#include "transfer/outgoing_transfers.h"
+#include "transfer/outgoing/outgoing_transfers.h"
 #include "ui_service/ui_messenger/elements.h"
 
 namespace kmx::core {

@@ -14,6 +14,10 @@ struct FileTransferBlob;
 
 namespace kmx::core {
 
+namespace detail {
+struct Received;
+}
+
 // Files and pictures that others send.
 class IncomingTransfers : public yul::Concern<FileTransferManager> {
  public:
@@ -21,10 +25,16 @@ class IncomingTransfers : public yul::Concern<FileTransferManager> {
 
   void fileTransferAccept(std::int64_t id, std::string path);  // a request of the user interface
 
-  // Every message on transfers comes here, those to the sending end too.
+  // Every message on transfers comes here, those to the sending end too. Throws
+  // hvx::not_delivered.
   void receiveFileTransferBlob(const EnvelopeIn& envelope,
                                const yul::yul_im::FileTransferBlob& message,
                                const yul::pin::Pin& from);
+
+ private:
+  void prv_receiveOffer(const EnvelopeIn& envelope, const detail::Received& received);
+  void prv_receiveAnswer(const EnvelopeIn& envelope, const detail::Received& received);
+  bool prv_isWronglyTimed(const EnvelopeIn& envelope, const detail::Received& received) const;
 };
 
 }  // namespace kmx::core

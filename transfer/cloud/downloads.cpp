@@ -1,0 +1,108 @@
+// A file out of the store.
+
+#include <fcntl.h>
+
+#include "runtime/http/multi.h"
+#include "transfer/cloud/transfers.h"
+#include "transfer/common.h"
+#include "transfer/files/incoming_file.h"
+
+namespace kmx::core {
+
+using namespace detail;
+using yul::http::Response;
+
+void CloudTransferManager::download(Wanted wanted, std::unique_ptr<yul::os::File> target) {
+  YUL_LOG(5) << *this << ": Attempting to download " << wanted.url << " to "
+             << quotedPath(target->path());
+  const auto download = std::make_shared<Download>(std::move(wanted), target->path());
+  download->startTimer(*this, [this, &download = *download] {
+    YUL_LOG(5) << *this << ": Timeout for " << download;
+    prv_abort(download, AbortReason::Timeout);
+  });
+  downloads_[download->wanted.identity.recordId] = download;
+  prv_start(download, std::move(target));
+}
+
+void CloudTransferManager::prv_start(const std::shared_ptr<Download>& download,
+                                     std::shared_ptr<yul::os::File> target) {
+  YUL_LOG(7) << *this << ": Attempting " << *download;
+  auto options = prv_requestOptions();
+  options.responseFile = std::move(target);
+  options.logRequestEntity = true;
+  options.progress = [this, weak = std::weak_ptr(download)](const yul::http::ProgressInfo& info) {
+    const auto download = weak.lock();
+    return download && prv_onProgress(*download, info.downloadNow);
+  };
+  const auto completion = [this, weak = std::weak_ptr(download),
+                           id = download->wanted.identity.recordId](const Response& response) {
+    if (const auto download = weak.lock()) return prv_onCompleted(*download, response);
+    YUL_LOG(4) << *this << ": Unable to find download to report result for id=" << id;
+  };
+  download->inProgress = core_.http.sendRequest(completion, download->wanted.url, options);
+  if (!download->inProgress) {
+    YUL_LOG(3) << *this << ": Unable to start download: " << *download << "; will retry later";
+  }
+}
+
+bool CloudTransferManager::prv_restart(const std::shared_ptr<Download>& download) try {
+  prv_start(download, std::make_shared<yul::os::File>(download->file.path(),
+                                                      O_WRONLY | O_TRUNC | O_NOFOLLOW));
+  return true;
+} catch (const yul::os::system_error& error) {
+  YUL_LOG(2) << *this
+             << ": Can't re-open download target file=" << quotedPath(download->file.path()) << ": "
+             << error.what();
+  return false;
+}
+
+bool CloudTransferManager::prv_onProgress(Download& download, std::uint64_t count) {
+  YUL_LOG(7) << *this << ": Downloaded " << count << " bytes for " << download;
+  if (prv_endIfTooLarge(download, count)) return false;
+  if (download.shouldReport(count)) {
+    owner_.records->applyUpdate(download.wanted.identity, {.bytesTransferred = count});
+  }
+  return true;
+}
+
+void CloudTransferManager::prv_onCompleted(Download& download, const Response& response) {
+  if (response.status == 0) {
+    YUL_LOG(3) << *this << ": Download for " << download << " stopped with " << response
+               << "; will try again later";
+    download.inProgress = false;
+    return;
+  }
+  if (response.status != 200) return prv_abort(download, AbortReason::CloudServerError);
+
+  const auto& wanted = download.wanted;
+  std::error_code error;
+  std::optional<std::uint64_t> size = std::filesystem::file_size(download.file.path(), error);
+  if (error) size.reset();
+  if (prv_endIfTooLarge(download, size.value_or(0))) return;
+  if (wanted.destination &&
+      !IncomingFile::moveStagingFile(download.file.path(), *wanted.destination)) {
+    prv_abort(download, AbortReason::CloudServerError);
+  } else {
+    download.file.release();
+    downloads_.erase(wanted.identity.recordId);  // the completion still holds it
+    owner_.records->applyUpdate(
+        wanted.identity, {.state = RecordState::Done, .totalSize = size, .bytesTransferred = size});
+  }
+  retry();
+}
+
+bool CloudTransferManager::prv_endIfTooLarge(Download& download, std::uint64_t size) {
+  const auto& maxSize = download.wanted.maxSize;
+  if (!maxSize || size <= *maxSize) return false;
+  YUL_LOG(4) << *this << ": " << download << " exceeds configured max=" << *maxSize << "; failing";
+  prv_abort(download, AbortReason::TooLarge);
+  return true;
+}
+
+void CloudTransferManager::prv_abort(Download& download, AbortReason::type reason) {
+  const auto identity = download.wanted.identity;
+  downloads_.erase(identity.recordId);
+  owner_.records->abort(identity, reason);
+}
+
+}  // namespace kmx::core
