@@ -140,7 +140,7 @@ class FileTransferManager {
   const DirectoryWhitelist autoReceiveWhitelist;
 
   const std::unique_ptr<TransferRecords> records;  // and what the user sees of them
-  const std::unique_ptr<BlobSender> blobs;  // all that goes to peers
+  const std::unique_ptr<BlobSender> blobs;         // all that goes to peers
   const std::unique_ptr<OutgoingTransfers> outgoing;
   const std::unique_ptr<IncomingTransfers> incoming;
   const std::unique_ptr<TransferExchange> exchange;    // the talk between both ends, chunk by chunk

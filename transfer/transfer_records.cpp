@@ -58,10 +58,10 @@ void TransferRecords::emitMessage(const FileTransfer& transfer, const Conversati
              << "file transfer for remote pin=" << transfer.remotePin << " fileName=" << fileName
              << " description=*sensitive*";
   const auto &local = core_.profile.pin(), &remote = transfer.remotePin;
-  core_.emitter.message(conversation.has(Conversation::Protected) ? Type::ProtectedFile : Type::File,
-                        transfer.isIncoming ? remote : local,
-                        (transfer.isIncoming ? local : remote).text(), fileName, description,
-                        data::now());
+  core_.emitter.message(
+      conversation.has(Conversation::Protected) ? Type::ProtectedFile : Type::File,
+      transfer.isIncoming ? remote : local, (transfer.isIncoming ? local : remote).text(), fileName,
+      description, data::now());
 }
 
 void TransferRecords::prv_cancel(const RecordIdentifier& id) {

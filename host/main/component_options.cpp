@@ -189,11 +189,11 @@ core::FileTransferManager::Options ComponentOptions::transfers() const {
       .cloud = {.responseTimeout = prv_duration<seconds>("fileTransfer.cloud.responseTimeout"),
                 .uploadRetryPeriod = prv_duration<seconds>("fileTransfer.cloud.uploadRetryPeriod"),
                 .verifyCertificate = prv_flag("fileTransfer.cloud.verifyCertificate"),
-.baseUrl = prv_text("fileTransfer.cloud.baseUrl"),
-.service = prv_text("fileTransfer.cloud.service"),
-.authType = prv_text("fileTransfer.cloud.authType"),
-.authId = prv_text("fileTransfer.cloud.authId"),
-.authToken = prv_text("fileTransfer.cloud.authToken")}};
+                .baseUrl = prv_text("fileTransfer.cloud.baseUrl"),
+                .service = prv_text("fileTransfer.cloud.service"),
+                .authType = prv_text("fileTransfer.cloud.authType"),
+                .authId = prv_text("fileTransfer.cloud.authId"),
+                .authToken = prv_text("fileTransfer.cloud.authToken")}};
 }
 
 bool ComponentOptions::largeAvatars() const { return prv_flag("avatar.largeSupported"); }

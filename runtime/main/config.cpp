@@ -27,7 +27,7 @@ constexpr auto helpIntroduction =
 bool isSecret(std::string option) {
   std::transform(option.begin(), option.end(), option.begin(), ::tolower);
   return option.find("password") != option.npos || option.ends_with("key") ||
- option.ends_with("token");
+         option.ends_with("token");
 }
 
 template <typename T>

@@ -65,8 +65,7 @@ void CloudTransferManager::retry() {
 
 bool CloudTransferManager::accept(std::int64_t recordId, const std::string& path) try {
   if (downloads_.contains(recordId)) {
-    YUL_LOG(5) << *this
-               << ": Ignoring duplicate request to download already in-progress recordId="
+    YUL_LOG(5) << *this << ": Ignoring duplicate request to download already in-progress recordId="
                << recordId;
     return true;
   }

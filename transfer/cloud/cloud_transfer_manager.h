@@ -14,8 +14,9 @@ struct Response;
 
 namespace kmx::core {
 
-// Files that go through a store in the cloud: the sender uploads one once, and offers each recipient
-// its URL. A request that gets no answer waits for retry(), until the transfer's time is up.
+// Files that go through a store in the cloud: the sender uploads one once, and offers each
+// recipient its URL. A request that gets no answer waits for retry(), until the transfer's time is
+// up.
 class CloudTransferManager : public yul::Concern<FileTransferManager> {
  public:
   // One who gets an offer when the upload is done.

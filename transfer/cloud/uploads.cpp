@@ -92,8 +92,8 @@ void CloudTransferManager::prv_start(const std::shared_ptr<Upload>& upload) {
   };
   const auto completion = [this, weak = std::weak_ptr(upload), path](const Response& response) {
     if (const auto upload = weak.lock()) return prv_onCompleted(*upload, response);
-    YUL_LOG(4) << *this << ": Unable to find upload to report result of upload of file="
-               << quotedPath(path);
+    YUL_LOG(4) << *this
+               << ": Unable to find upload to report result of upload of file=" << quotedPath(path);
   };
   const auto url = store.baseUrl + "/pelta/FlashPutFile?filetype=7&getDownloadUrl=true&filename=" +
                    yul::string::uri::encode(lastComponentOf(path));
@@ -147,7 +147,11 @@ bool CloudTransferManager::prv_sendCloudOffer(const Upload& upload, const Recipi
   const data::User user(core_.db, record.user.value());
 
   const auto fileId = core_.ids.next();
-  auto offer = makeBlob(Blob::Type::Cloud, record.contentType, fileId, {.fileSize = upload.size, .fileName = lastComponentOf(upload.source->path()), .fileDescription = record.description, .messageId = recipient.messageId});
+  auto offer = makeBlob(Blob::Type::Cloud, record.contentType, fileId,
+                        {.fileSize = upload.size,
+                         .fileName = lastComponentOf(upload.source->path()),
+                         .fileDescription = record.description,
+                         .messageId = recipient.messageId});
   offer.cloudUrl = url;
   if (isWithStranger(conversation, user)) offer.isOuterCircle = true;
   if (identity.pictureId) {

@@ -7,14 +7,18 @@ namespace kmx::core::detail {
 Blob makeBlob(Blob::Type::type type, std::string contentType, std::uint32_t fileId,
               BlobFields more) {
   return Blob(std::move(contentType), static_cast<std::int32_t>(more.fileSize),
-              static_cast<std::int32_t>(fileId), static_cast<std::int32_t>(more.blobId), type, std::move(more.fileName), {}, {}, std::move(more.fileDescription), std::move(more.fileSlice), {}, {}, more.messageId, {});
+              static_cast<std::int32_t>(fileId), static_cast<std::int32_t>(more.blobId), type,
+              std::move(more.fileName), {}, {}, std::move(more.fileDescription),
+              std::move(more.fileSlice), {}, {}, more.messageId, {});
 }
 
 Blob makeChunk(const TransferrableFile& file, std::uint16_t sequence, std::uint16_t count,
                std::string bytes) {
   const auto length = static_cast<std::int32_t>(bytes.size());
-  return makeBlob(Blob::Type::Chunk, file.contentType, file.fileId, {.blobId = std::uint32_t{sequence} << 16 | count,
-  .fileSlice = std::make_unique<yul::yul_im::FileSlice>(std::move(bytes), 0, length)});
+  return makeBlob(
+      Blob::Type::Chunk, file.contentType, file.fileId,
+      {.blobId = std::uint32_t{sequence} << 16 | count,
+       .fileSlice = std::make_unique<yul::yul_im::FileSlice>(std::move(bytes), 0, length)});
 }
 
 void setIndicator(Blob& blob, Indicator::type indicator) {

@@ -53,11 +53,10 @@ std::uint32_t BlobSender::prv_sendInConversation(Blob& blob, const RecipientAddr
                                                  const OutgoingTransfers::Ephemeral* timed) try {
   blob.convId = conversation.externalId;
   blob.senderDisplayName = core_.profile->displayName;
-  const hvx::SendOptions options{
-      .detail = std::uint32_t(blob.type),
-      .protection = core_.protection.messages->prepareProtectedSend(
-          yul::yul_im::Message::FileTransferBlob, conversation),
-      .kindFlag = conversation.has(Conversation::Private)};
+  const hvx::SendOptions options{.detail = std::uint32_t(blob.type),
+                                 .protection = core_.protection.messages->prepareProtectedSend(
+                                     yul::yul_im::Message::FileTransferBlob, conversation),
+                                 .kindFlag = conversation.has(Conversation::Private)};
   if (!timed) return packetIdOf(core_.sender.send(blob, to, options));
   std::string payload;
   blob.write(payload);

@@ -51,7 +51,10 @@ void LargePictures::prv_ask(const PictureTransfer& picture, Conversation& conver
       facts, IncomingFile::Mode::LargePicture, *picture.largeAdvertisedSize));
   if (!file) return;
 
-  auto request = makeBlob(Blob::Type::Request, file->contentType, file->fileId, {.fileSize = file->size(), .fileName = picture.small.suggestedFilename, .fileDescription = picture.largeUri});
+  auto request = makeBlob(Blob::Type::Request, file->contentType, file->fileId,
+                          {.fileSize = file->size(),
+                           .fileName = picture.small.suggestedFilename,
+                           .fileDescription = picture.largeUri});
   setIndicator(request, Indicator::RequestLarge);
   if (!owner_.blobs->sendOffer(request, file->peer, conversation)) {
     YUL_LOG(2) << owner_ << ": Can't send file transfer request for " << *file;
@@ -69,7 +72,8 @@ void LargePictures::onAcceptedBySender(IncomingFile& file, const Blob& answer) {
   YUL_LOG(4) << owner_ << ": Request " << file.key()
              << " specify final large picture size=" << answer.fileSize
              << " exceeds configured max=" << limit
-             << "; automatically failing the transfer with error=" << ErrorCode::FailedWritingToFile;
+             << "; automatically failing the transfer with error="
+             << ErrorCode::FailedWritingToFile;
   owner_.exchange->abort(file, AbortReason::TooLarge, ErrorCode::FailedWritingToFile);
 }
 
@@ -161,7 +165,8 @@ void LargePictures::pictureAcceptHigherQuality(std::int64_t id) {
                << id;
     return;
   }
-  YUL_LOG(5) << owner_ << ": Local user or automatic action accepted outgoing large pictureId=" << id
+  YUL_LOG(5) << owner_
+             << ": Local user or automatic action accepted outgoing large pictureId=" << id
              << " with extended picture mechanism for " << *file;
   try {
     const PictureTransfer picture(core_.db, id);

@@ -50,8 +50,9 @@ bool Arrival::prv_findConversation() try {
 } catch (const Conversation::blocked& error) {
   throw hvx::not_delivered(error.what());
 } catch (const Conversation::private_chat_unknown& error) {
-  YUL_LOG(4) << owner_ << ": Can't find matching private chat externalId="
-             << blob_.convId.value_or("<none>") << " with " << sender_ << ": " << error.what();
+  YUL_LOG(4) << owner_
+             << ": Can't find matching private chat externalId=" << blob_.convId.value_or("<none>")
+             << " with " << sender_ << ": " << error.what();
   return false;
 } catch (const Conversation::not_a_contact& error) {
   YUL_LOG(4) << owner_ << ": Can't create conversation with " << sender_ << ": " << error.what();

@@ -112,8 +112,8 @@ void Arrival::prv_expectChunks(RequestKind::type kind) {
                                                       : IncomingFile::Mode::Chunked);
   if (!file) return owner_.blobs->sendErrorTo(received_, ErrorCode::Expired);
   if (isAutomatic_) {
-    YUL_LOG(5) << owner_ << ":  Auto-accepting and owning received file since mimeType="
-               << blob_.contentType;
+    YUL_LOG(5) << owner_
+               << ":  Auto-accepting and owning received file since mimeType=" << blob_.contentType;
     owner_.exchange->acceptToFinalPath(*file, true);
   } else if (isExtended) {
     YUL_LOG(5) << owner_

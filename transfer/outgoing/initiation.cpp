@@ -90,7 +90,11 @@ bool Initiation::prv_isBlocked() const {
 }
 
 Blob Initiation::prv_makeOffer(Blob::Type::type type, std::uint64_t size) const {
-  return makeBlob(type, contentType_, fileId_, {.fileSize = size, .fileName = lastComponentOf(request_.file.path), .fileDescription = request_.description, .messageId = request_.messageId});
+  return makeBlob(type, contentType_, fileId_,
+                  {.fileSize = size,
+                   .fileName = lastComponentOf(request_.file.path),
+                   .fileDescription = request_.description,
+                   .messageId = request_.messageId});
 }
 
 TransferrableFile::Facts Initiation::prv_facts() const {
@@ -179,16 +183,18 @@ void Initiation::prv_offerExtendedPicture() {
   if (offersLarge) offer.blobId = static_cast<std::int32_t>(*request_.size);
   if (isWithStranger(conversation_, recipient_)) offer.isOuterCircle = true;
   packetId_ = owner_.blobs->sendOffer(offer, recipient_, conversation_, request_.file.ephemeral);
-  if (!packetId_) YUL_LOG(2) << owner_ << ": Can't send file transfer request for fileId=" << fileId_;
+  if (!packetId_)
+    YUL_LOG(2) << owner_ << ": Can't send file transfer request for fileId=" << fileId_;
   if (!packetId_ || !prv_sendSmallPictureChunks(*file)) {
-    YUL_LOG(2) << owner_
-               << ": Couldn't send small image via mechanism=PictureExtended for fileId=" << fileId_;
+    YUL_LOG(2) << owner_ << ": Couldn't send small image via mechanism=PictureExtended for fileId="
+               << fileId_;
     return prv_abort(*file);
   }
   prv_storePacketId();
   owner_.records->applyUpdate(identity_,
                               {.state = RecordState::Progressing, .bytesTransferred = size_});
-  YUL_LOG(5) << owner_ << ": Sent small picture as mechanism=PictureExtended for fileId=" << fileId_;
+  YUL_LOG(5) << owner_
+             << ": Sent small picture as mechanism=PictureExtended for fileId=" << fileId_;
   prv_emitPictureSent();
 }
 
@@ -215,7 +221,8 @@ void Initiation::prv_sendThroughCloud() {
 void Initiation::prv_sendSmallCloud() {
   YUL_LOG(6) << owner_ << ": Sending small Cloud FileTransferBlob";
   auto offer = prv_makeOffer(Blob::Type::Cloud, *size_);
-  offer.fileData = small_ ? small_->bytes : OutgoingFile::readEntireSource(*request_.source, *size_);
+  offer.fileData =
+      small_ ? small_->bytes : OutgoingFile::readEntireSource(*request_.source, *size_);
   packetId_ = owner_.blobs->sendOffer(offer, identity_.peer, conversation_);
   if (packetId_) return;
   YUL_LOG(2) << owner_ << ": Can't send cloud fileId=" << fileId_;

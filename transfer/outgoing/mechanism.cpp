@@ -1,5 +1,6 @@
 // What the client of a recipient can take decides how a file goes to him, and whether as a picture.
 
+#include "protocol/enumerations.h"
 #include "runtime/text/printed.h"
 #include "transfer/content_types.h"
 #include "transfer/outgoing/initiation.h"

@@ -80,8 +80,8 @@ void Receipts::markDestinationsStale(const DeliveryInfo& info, std::int64_t conv
   const auto conversation =
       ifFound([&] { return Conversation::loadById(core_.db, conversationId); });
   if (!conversation) {
-    YUL_LOG(5) << owner_ << ": No conversation found with id=" << conversationId << " for "
-               << info << "; no users will be marked as stale";
+    YUL_LOG(5) << owner_ << ": No conversation found with id=" << conversationId << " for " << info
+               << "; no users will be marked as stale";
     return;
   }
   std::vector<data::User> changed;
@@ -105,8 +105,8 @@ void Receipts::markDestinationsStale(const DeliveryInfo& info, std::int64_t conv
   }
   sendList(core_.ui, ListMessage::listChange, kmxds::list::user, changed);
 } catch (const db_error& e) {
-  YUL_LOG(2) << owner_ << ": Failed to mark users as stale for conversationId=" << conversationId << " with " << info
-             << ": " << e.what() << "; ignoring";
+  YUL_LOG(2) << owner_ << ": Failed to mark users as stale for conversationId=" << conversationId
+             << " with " << info << ": " << e.what() << "; ignoring";
 }
 
 void Receipts::prv_failKeyExchange(const DeliveryInfo& info, const TextMessage& message) try {

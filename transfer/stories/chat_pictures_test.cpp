@@ -1,0 +1,99 @@
+#include "testing/pictures.h"
+
+#include "testing/transfer_story.h"
+
+namespace testing_support {
+namespace {
+
+struct Pictures : TransferStory {
+  void SetUp() override {
+    startAsContacts({ann, bob});
+    chat = startChat(ann, bob);
+  }
+  Json arrives() { return bob.seesIn("picture", R"({"status":"Idle","success":true})"); }
+  // Bob has the small form of the photo, and has asked for the large one.
+  std::pair<std::string, std::string> askedForLarge() {
+    const auto sent = sendPicture(photo);
+    const std::string received = arrives()["id"];
+    ask(bob, "pictureRequestHigherQuality", received);
+    ann.seesIn("picture", R"({"id":"$","status":"RequestHigherQuality"})", sent);
+    return {sent, received};
+  }
+  std::string largeOf(const std::string& id) {
+    const auto size = std::filesystem::file_size(photo);
+    return bytesOf(bob.seesIn("picture", R"({"id":"$","status":"Idle","successfulSize":$})", id,
+                              size)["largestPicturePath"]);
+  }
+
+  Path photo = fileWith("photo.jpg", makeJpeg(samplePixels(1200, 900)));
+};
+
+TEST_F(Pictures, APhotoArrivesSmallAndUprightAndLargeOnRequest) {
+  constexpr std::uint16_t orientation = 0x112, turnRight = 6;
+  const auto segment = exifSegment(true, {{orientation, 3, {turnRight}}});
+  photo = fileWith("photo.jpg", makeJpeg(samplePixels(4000, 3000), {.segment = segment}));
+  const auto sent = sendPicture(photo);
+  const auto picture = arrives();
+  const auto small = bytesOf(picture["smallestPicturePath"]);
+  EXPECT_LE(small.size(), 56320u);
+  const auto pixels = referencePixels(small);
+  ASSERT_EQ(std::pair(pixels.width, pixels.height), std::pair(480u, 640u));
+  const auto* corner = pixels.at(475, 4);  // red, which was at the upper left
+  EXPECT_TRUE(corner[0] > 200 && corner[1] < 60 && corner[2] < 60);
+  EXPECT_TRUE(picture.matches(R"({"higherQualityAvailable":true,"description":"look"})"));
+  EXPECT_TRUE(bytesOf(ann.seesIn("picture", R"({"status":"Idle"})")["smallestPicturePath"]) ==
+              small);
+
+  ask(bob, "pictureRequestHigherQuality", picture["id"]);
+  ann.seesIn("picture", R"({"status":"RequestHigherQuality"})");
+  ask(ann, "pictureAcceptHigherQuality", sent);
+  ask(ann, "pictureAcceptHigherQuality", sent);  // an impatient user
+  EXPECT_TRUE(largeOf(picture["id"]) == bytesOf(photo));
+}
+
+TEST_F(Pictures, TheLargeOneGoesUnaskedIfTheUserLikes) {
+  ann.say(R"({"requestListChange":{"type":"global","elements":[
+              {"name":"autoLargePictures","value":true}]}})");
+  sendPicture(photo);
+  const std::string received = arrives()["id"];
+  ask(bob, "pictureRequestHigherQuality", received);
+  EXPECT_TRUE(largeOf(received) == bytesOf(photo));
+}
+
+TEST_F(Pictures, TheLargeOneIsRefusedOrGone) {
+  auto [sent, received] = askedForLarge();
+  ask(ann, "pictureCancel", sent);
+  pictureFails(ann, sent, "Declined");
+  pictureFails(bob, received, "Declined");
+
+  std::tie(sent, received) = askedForLarge();
+  fileWith("photo.jpg", "something else");
+  ask(ann, "pictureAcceptHigherQuality", sent);
+  pictureFails(ann, sent, "FileNotFound");
+  pictureFails(bob, received, "RemoteInterrupted");
+}
+
+TEST_F(Pictures, ATimedOneHasNoLargeForm) {
+  sendPicture(photo, R"("ephemeral":{"viewTime":5})");
+  EXPECT_TRUE(arrives().matches(R"({"higherQualityAvailable":false})"));
+  for (Phone* phone : {&ann, &bob}) phone->seesIn("ephemeralMetaData", R"({"viewTime":5})");
+}
+
+TEST_F(Pictures, OldClientsGetWhatTheyCanTake) {
+  restartWith(ann, "update Users set ClientVersion = 514 where UserId > 0");
+  sendPicture(photo);
+  EXPECT_EQ(referencePixels(bytesOf(arrives()["smallestPicturePath"])).width, 480u);
+
+  restartWith(ann, "update Users set ClientVersion = 517 where UserId > 0");
+  ann.forget();
+  const auto own = bytesOf(
+      ann.element("picture", fill(R"({"id":"$"})", sendPicture(photo)))["smallestPicturePath"]);
+  const auto offer = bob.seesIn("picture", R"({"status":"RequestSend"})");
+  EXPECT_EQ(referencePixels(own).width, 333u);
+  EXPECT_TRUE(bytesOf(offer["smallestPicturePath"]) == own);
+  ask(bob, "pictureAcceptSend", offer["id"]);
+  EXPECT_TRUE(largeOf(offer["id"]) == bytesOf(photo));
+}
+
+}  // namespace
+}  // namespace testing_support

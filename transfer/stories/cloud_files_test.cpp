@@ -1,0 +1,142 @@
+#include "testing/pictures.h"
+#include "testing/transfer_story.h"
+
+namespace testing_support {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr auto uploads = "POST /store/*", downloads = "GET /store/*";
+const server::Reply noAnswer{.raw = "", .then = server::HttpServer::Then::Close};
+
+struct Cloud : TransferStory {
+  void begin(Phones phones) {
+    startProtected(*this, phones, cloudClient);
+    chat = startChat(ann, bob);
+  }
+  const std::string bytes = noise(60000);
+};
+
+TEST_F(Cloud, SmallFilesGoInsideTheOfferAndOthersThroughTheStore) {
+  begin({ann, bob});
+  for (const auto size : {1ul, chunk + 1, 56320ul}) {
+    becomes(ann, send(fileWith("small.bin", noise(size))), "Done");
+    EXPECT_TRUE(bytesOf(added(bob)["path"]) == noise(size)) << size;
+  }
+  EXPECT_THAT(server.calls(uploads), IsEmpty());
+  for (const auto size : {56321ul, 20ul << 20}) {
+    const auto large = noise(size);
+    becomes(ann, send(fileWith("a b.bin", large)), "Done");
+    EXPECT_TRUE(fetch(bob) == large) << size;
+  }
+  const auto upload = server.awaitCall(uploads);
+  EXPECT_EQ(upload.query.at("filename"), "a b.bin");
+  EXPECT_EQ(ann.log().find("00000000000000000"), std::string::npos);  // the token
+
+  ask(bob, "fileTransferCancel", "5");  // too late
+  EXPECT_EQ(bob.element("fileTransfer", R"({"id":"5"})")["status"], "Done");
+  fails(ann, send(fileWith("huge.bin", std::string((20 << 20) + 1, 'x'))), "TooLarge");
+}
+
+TEST_F(Cloud, AConferenceSharesOneUpload) {
+  begin({ann, bob, cat});
+  chat = "kmxpim://conversation/k1";
+  ann.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"},{"pin":"$"}]}})",
+          chat, bob.pin, cat.pin);
+  send(fileWith("a.bin", bytes));
+  EXPECT_TRUE(fetch(bob) == bytes);
+  EXPECT_TRUE(fetch(cat) == bytes);
+  EXPECT_EQ(server.calls(uploads).size(), 1u);
+}
+
+TEST_F(Cloud, APictureIsFetchedUnaskedUnlessItIsTimed) {
+  begin({ann, bob});
+  const auto photo = makeJpeg(samplePixels(1600, 1200));
+  sendPicture(fileWith("photo.jpg", photo));
+  EXPECT_EQ(referencePixels(bytesOf(added(bob, "picture")["smallestPicturePath"])).width, 640u);
+  EXPECT_TRUE(bytesOf(bob.seesIn("picture", R"({"status":"Idle"})")["largestPicturePath"]) ==
+              photo);
+
+  sendPicture(folder / "photo.jpg", R"("ephemeral":{"viewTime":5})");
+  bob.seesIn("ephemeralMetaData", R"({"viewTime":5})");
+  EXPECT_EQ(server.calls(uploads).size(), 1u);
+}
+
+TEST_F(Cloud, WhatTheNetworkStoppedGoesOnThoughItsPathNamesAnotherFile) {
+  begin({ann, bob});
+  server.script(uploads, noAnswer, server.always);
+  send(fileWith("a.bin", bytes), R"("ownershipPolicy":"Delete")");
+  ann.awaitLog("will try again later");
+  server.behave();
+  const std::string other(bytes.size(), 'x');
+  send(fileWith("a.bin", other));
+  EXPECT_TRUE(fetch(bob) == other);
+
+  const std::string id = added(bob)["id"];
+  server.script(downloads, noAnswer, server.always);
+  accept(bob, id, folder / "got");
+  bob.awaitLog("will try again later");
+  server.behave();
+  bob.pass();
+  becomes(bob, id, "Done");
+  EXPECT_TRUE(bytesOf(folder / "got") == bytes);
+}
+
+TEST_F(Cloud, TheStoreFails) {
+  begin({ann, bob});
+  const auto file = fileWith("a.bin", bytes);
+  for (const auto& reply : {server::Reply{.status = 503}, server::jsonReply("<html>"),
+                            server::jsonReply(R"({"loginResults":{"downloadUrl":7}})")}) {
+    server.script(uploads, reply);
+    fails(ann, send(file), "CloudServerError");
+  }
+  send(file);
+  const std::string id = added(bob)["id"];
+  server.script(downloads, {.status = 404, .body = "gone"});
+  accept(bob, id, folder / "got");
+  fails(bob, id, "CloudServerError");
+  bob.settle();
+  EXPECT_THAT(namesIn(folder.path()), ElementsAre("a.bin"));
+}
+
+TEST_F(Cloud, AnUploadThatIsGivenUpIsNeverOffered) {
+  begin({ann, bob});
+  server.hold(uploads);
+  const auto cancelled = send(fileWith("a.bin", bytes));
+  const auto deleted = send(fileWith("b.bin", bytes));
+  server.awaitCall(uploads, 2);
+  ask(ann, "fileTransferCancel", cancelled);
+  fails(ann, cancelled, "LocalCancel");
+  ann.say(R"({"deleteMessage":{"conversationUri":"$","id":"2"}})", chat);
+  ann.seesRemoved("fileTransfer", R"({"id":"$"})", deleted);
+  server.behave();
+  ann.awaitLog("Unable to find upload to report result", 2);
+
+  // Nor is an offer kept whose chat is gone.
+  send(fileWith("c.bin", bytes));
+  const auto offer = added(bob);
+  EXPECT_EQ(offer["suggestedFilename"], "c.bin");
+  stop(bob, offer["conversationUri"]);
+  bob.seesRemoved("fileTransfer", R"({"id":"$"})", offer["id"]);
+}
+
+TEST_F(Cloud, NothingWaitsForEver) {
+  for (Phone* phone : {&ann, &bob}) {
+    phone->options.settings.core["fileTransfer.cloud.uploadRetryPeriod"] = "1";
+  }
+  begin({ann, bob});
+  server.hold("* /store/*");
+  fails(ann, send(fileWith("a.bin", bytes)), "Timeout");
+
+  const auto offer = blob(Blob::Type::Cloud, 1, 100);
+  offer->cloudUrl = server.url("/store/files/0");
+  toBob(offer);
+  const std::string id = added(bob)["id"];
+  accept(bob, id, folder / "got");
+  fails(bob, id, "Timeout");
+  EXPECT_THAT(namesIn(folder.path()), ElementsAre("a.bin"));
+}
+
+}  // namespace
+}  // namespace testing_support
