@@ -1,18 +1,12 @@
 #pragma once
 
-#include "protocol/packet.h"
 #include "protocol/protection/protected_message.h"
 #include "testing/chat_story.h"
 #include "testing/protected_world.h"
 
 namespace testing_support {
 
-template <class Message>
-std::unique_ptr<Message> messageIn(const server::Packet& packet) {
-  const yul::yul_im::Deserializer parts(packet.data);
-  const auto* pos = parts.begin;
-  return std::make_unique<Message>(pos, parts.end);
-}
+using server::messageIn;
 
 struct ProtectionStory : ChatStory {
   // Ann's chat with Bob.

@@ -28,6 +28,14 @@ GetUserOptions asMember(const std::optional<std::string>& displayName) {
   return options;
 }
 
+// The key of a protected chat is the secret of two, and a conference's is handed to its members.
+void requireOwnKey(const Conversation& conversation) {
+  if (conversation.has(Conversation::Protected) && !conversation.has(Conversation::Conference)) {
+    throw hvx::not_delivered("Refusing to make a conference without a key of its own of protected " +
+                             printed(conversation));
+  }
+}
+
 // One received message about a conference: who sent it, where it belongs, and the notes that it
 // leaves there. Users who were made for it go again unless it is kept.
 class Handling : public yul::Concern<ConversationManager> {
@@ -68,11 +76,12 @@ class Handling : public yul::Concern<ConversationManager> {
 
   // For one that makes the conference if need be. Notes that the user has joined it, and answers
   // the invitor's entry if that is news.
-  Conversation::ParticipantRef enter(data::User& invitor, data::User* owner) {
+  Conversation::ParticipantRef enter(data::User& invitor, data::User* owner, bool bringsKey) {
     Conversation::ParticipantRef entry;
     conversation = ifFound([&] { return Conversation::loadByExternalId(core_.db, convId_); });
     if (conversation) {
       requireOpenToMembers(*conversation);
+      if (!bringsKey) requireOwnKey(*conversation);
       conversation->makeConference();
       entry = conversation->addParticipant(invitor, active);
     } else {
@@ -183,7 +192,7 @@ void Conferences::receiveConfInvite(const EnvelopeIn& envelope, const ConfInvite
       return;
     }
     auto& sender = handling.getSender(invitation.senderDisplayName);
-    if (!sender.isNew && handling.isRejected(sender, true)) return;
+    if (handling.isRejected(sender, true)) return;
     if (hasKey && !envelope.isProtected) {
       throw hvx::not_delivered("Rejecting unprotected ConfInvite that should have been protected");
     }
@@ -193,7 +202,7 @@ void Conferences::receiveConfInvite(const EnvelopeIn& envelope, const ConfInvite
                         : ownerPin == from              ? &sender
                                                         : roster.owner;
     Transaction transaction(core_.db);
-    handling.enter(sender, owner);
+    handling.enter(sender, owner, hasKey);
     applyInvitation(handling, invitation, roster);
     transaction.commit();
     handling.keepAndPublish();
@@ -224,7 +233,7 @@ void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& jo
     const auto* joiner = pin == core_.profile.pin() ? nullptr : &handling.getUser(pin, options);
 
     Transaction transaction(core_.db);
-    const auto invitor = handling.enter(sender, &sender);
+    const auto invitor = handling.enter(sender, &sender, false);
     if (invitor && !handling.isNewConference()) {
       handling.note(invitor.get(), MessageType::ConfUserJoined);
     }
@@ -254,6 +263,7 @@ void Conferences::receiveConfLeave(const EnvelopeIn& envelope, const ConfLeave& 
   Handling handling(owner_, core_, envelope, leave, from);
   try {
     if (!handling.findSenderAndConversation()) return;
+    requireOwnKey(*handling.conversation);
     participantLeft(*handling.sender, *handling.conversation, reason, envelope.timestamp);
   } catch (const db_error& e) {
     logUnhandled(owner_, handling, e);

@@ -57,16 +57,18 @@ void MessageRemoval::clearMessageHistory(const data::JsonReader& body) {
   owner_.publisher->clearHasNewMessage();
 }
 
-// Hidden chats go altogether.
+// Hidden chats go altogether. Throws db_error.
 std::vector<Conversation> MessageRemoval::prv_clearAll(Removed& removed) {
   std::vector<Conversation> conversations;
   Transaction transaction(core_.db);
-  if (!Conversation::clearAllHistory(core_.db, conversations)) return {};
+  if (!Conversation::clearAllHistory(core_.db, conversations) ||
+      !data::Location::removeAll(core_.db, removed.locations)) {
+    throw db_error("Unable to clear message history for all conversations");
+  }
   data::TextMessageContext::removeAll(core_.db);
+  data::UserKeyExchange::removeAll(core_.db, removed.keyExchanges);
   transaction.commit();
   Conversation::removeAllHidden(core_.db);
-  data::Location::removeAll(core_.db, removed.locations);
-  data::UserKeyExchange::removeAll(core_.db, removed.keyExchanges);
   return conversations;
 }
 

@@ -176,6 +176,33 @@ TEST_F(Writing, ABroadcastToNewAndOldClients) {
   EXPECT_EQ(ann.element("message", R"({"id":"1"})", chat)["status"], "Sending");
 }
 
+TEST_F(Writing, ATimedBroadcastLeavesOutWhoCantHideIt) {
+  ann.setUp({bob, cat, dan});
+  ann.sql("update Users set ClientCapabilities = ClientCapabilities & ~512 where Pin = '" +
+          cat.pin + "'; update Users set ClientVersion = 516 where Pin = '" + dan.pin + "'");
+  for (Phone* phone : {&bob, &dan}) phone->setUp({ann});
+  start({ann, bob, dan});
+  const auto cats = startChat(ann, cat);
+  ann.say(R"({"textMessage":{"broadcast":true,"text":"psst","ephemeral":{"viewTime":5},)"
+          R"("to":["$","$","$"]}})",
+          userOf(ann, bob), userOf(ann, cat), userOf(ann, dan));
+  for (Phone* phone : {&bob, &dan}) {
+    phone->seesIn("message", R"({"type":"Broadcast","ephemeral":{"message":"psst"}})");
+  }
+  ann.seesIn("message", R"({"conv":"$","status":"Failed"})", nameOf(cats));
+}
+
+TEST_F(Writing, AboutAContactsNews) {
+  startAsContacts({ann, bob});
+  bob.say(R"({"profileChange":{"personalMessage":"at sea"}})");
+  const Json news = ann.seesIn("recentUpdate", R"({"type":"PersonalMessage"})");
+  ann.say(
+      R"({"textMessageWithContext":{"to":"$","text":"where?","type":"ReferencedKmxRecentUpdate","id":"$"}})",
+      startChat(ann, bob), news["id"]);
+  EXPECT_EQ(gets(bob, "where?")["type"], "TextWithContext");
+  EXPECT_EQ(bob.sql("select Type, Message from TextMessageContext"), Texts{"2|at sea"});
+}
+
 TEST_F(Writing, TypingShowsUntilTheTextComesOrItRunsOut) {
   bob.options.settings.core["typing.expiryTime"] = "3600";
   ann.options.settings.core["typing.expiryTime"] = "1";

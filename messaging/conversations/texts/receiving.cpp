@@ -287,6 +287,12 @@ MessageType::type Arrival::prv_kind() const {
 }
 
 bool Arrival::prv_storeMessage() {
+  // Asked first: after a failure to store it, the transaction may hold a part of this very text.
+  if (data::TextMessage::exists(core_.db, text_.messageId, conversation_->id, author_->id)) {
+    YUL_LOG(4) << owner_ << ": Discarding duplicate incoming message with id=" << text_.messageId
+               << " for conversation " << *conversation_ << " from " << *author_;
+    return false;
+  }
   auto type = prv_kind();
   data::TextMessage::NewFields fields{.content = text_.message,
                                       .externalId = text_.messageId,
@@ -301,17 +307,8 @@ bool Arrival::prv_storeMessage() {
     type = MessageType::TextWithContext;
     fields.foreignId = prv_storeContext();
   }
-  try {
-    message_.emplace(core_.db, *conversation_, *author_, type, fields);
-    return true;
-  } catch (const db_error&) {
-    if (!data::TextMessage::exists(core_.db, text_.messageId, conversation_->id, author_->id)) {
-      throw;
-    }
-    YUL_LOG(4) << owner_ << ": Discarding duplicate incoming message with id=" << text_.messageId
-               << " for conversation " << *conversation_ << " from " << *author_;
-    return false;
-  }
+  message_.emplace(core_.db, *conversation_, *author_, type, fields);
+  return true;
 }
 
 // None while its pack isn't here.

@@ -8,6 +8,7 @@
 #include "programs/server/services/messaging/contact_book.h"
 #include "protocol/account/device_switch.h"
 #include "protocol/account/registration.h"
+#include "protocol/packet.h"
 
 namespace server {
 
@@ -71,5 +72,13 @@ class Messaging : public Service {
 
 // Whether a packet of the binary protocol begins with a message of the type.
 bool carries(const Packet& packet, yul::yul_im::Message::type type);
+
+// The first message in one.
+template <class Message>
+std::unique_ptr<Message> messageIn(const Packet& packet) {
+  const yul::yul_im::Deserializer parts(packet.data);
+  const auto* pos = parts.begin;
+  return std::make_unique<Message>(pos, parts.end);
+}
 
 }  // namespace server

@@ -1,0 +1,79 @@
+#include "testing/chat_story.h"
+
+namespace {
+
+using namespace testing_support;
+
+// Nobody is shown what the database didn't take.
+struct FailingDatabase : ChatStory {
+  static void refuse(Phone& phone, const std::string& change) {
+    restartWith(phone, "drop trigger if exists fault; create trigger fault before " + change +
+                           " begin select raise(abort, 'refused'); end");
+    phone.forget();
+  }
+  static void repair(Phone& phone) { restartWith(phone, "drop trigger fault"); }
+  static bool isSilent(Phone& phone) {
+    phone.settle();
+    return phone.shown(R"({"listAdd":{}})").empty() &&
+           phone.shown(R"({"listRemove":{}})").empty() &&
+           phone.shown(R"({"listChange":{"type":"conversation"}})").empty();
+  }
+};
+
+TEST_F(FailingDatabase, ATextThatItsReaderCantStoreFailsAndGoesAgain) {
+  startAsContacts({ann, bob});
+  const auto chat = talk(ann, bob);
+  refuse(bob, "update on Conversations");
+  const auto id = write(ann, chat.own, "fragile");
+  reaches(ann, id, "Failed");
+  EXPECT_TRUE(isSilent(bob));
+
+  repair(bob);
+  ann.say(R"({"resendTextMessage":{"conversationUri":"$","id":"$"}})", chat.own, id);
+  reaches(ann, id, "Delivered");
+  EXPECT_EQ(contents(bob), (Texts{"hello", "fragile"}));
+}
+
+TEST_F(FailingDatabase, ATextThatItsWriterCantStoreStaysAtHome) {
+  startAsContacts({ann, bob});
+  const auto chat = talk(ann, bob);
+  refuse(ann, "insert on RecipientStates");
+  ann.say(R"({"textMessage":{"to":["$"],"text":"fragile"}})", chat.own);
+  EXPECT_TRUE(isSilent(ann));
+
+  repair(ann);
+  reaches(ann, write(ann, chat.own, "sound"), "Delivered");
+  for (Phone* phone : {&ann, &bob}) EXPECT_EQ(contents(*phone), (Texts{"hello", "sound"}));
+}
+
+TEST_F(FailingDatabase, AChatIsClearedOrRemovedWholeOrNotAtAll) {
+  startAsContacts({ann, bob});
+  const auto chat = talk(ann, bob);
+  ann.say(
+      R"({"requestListAdd":{"type":"location","elements":[{"uiId":"here","latitude":"48.85","longitude":"2.35"}]}})");
+  ann.say(R"({"locationSend":{"uiId":"here","to":["$"]}})", chat.own);
+  bob.seesIn("message", R"({"type":"Location"})");
+
+  for (const auto* change : {"delete on Locations", "delete on TextMessages"}) {
+    refuse(bob, change);
+    bob.say(R"({"clearMessageHistory":{}})");
+    bob.say(R"({"clearMessageHistory":{"conversationUris":["$"]}})", chat.other);
+    stop(bob, chat.other);
+    EXPECT_TRUE(isSilent(bob)) << change;
+    EXPECT_EQ(contents(bob), (Texts{"hello", ""})) << change;
+    EXPECT_EQ(tablesWith(bob, "48.85"), Texts{"Locations"}) << change;
+  }
+}
+
+TEST_F(FailingDatabase, AConferenceIsJoinedWholeOrNotAtAll) {
+  startAsContacts({ann, bob});
+  refuse(bob, "insert on TextMessages");
+  ann.say(R"({"startConference":{"conversationUri":"kmxpim://conversation/k",)"
+          R"("invitees":[{"pin":"$"},{"pin":"$"}]}})",
+          bob.pin, cat.pin);
+  bob.awaitLog("Failed to process ConfInvite");
+  EXPECT_THAT(bob.list("conversation"), testing::IsEmpty());
+  EXPECT_EQ(tablesWith(bob, cat.pin), Texts{});
+}
+
+}  // namespace
