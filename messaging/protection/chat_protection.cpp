@@ -15,7 +15,6 @@
 #include "security/key_store/key_store_manager.h"
 #include "store/master_db.h"
 #include "store/people/emittable_user.h"
-#include "store/profile/event_flags.h"
 #include "ui_service/ui_messenger/account/profile_requests.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
 #include "ui_service/users/user_manager.h"
@@ -71,10 +70,7 @@ void ChatProtection::prv_alignContactChat(User& user, const std::optional<std::s
     const Conversation chat(core_.db, user);  // is born protected
     core_.conversations.publisher->publishConversation(ListMessage::listAdd, chat);
   }
-  using Flags = data::ProfileEventFlags;
-  if (isNews && isNewKey && Flags::set(core_.db, Flags::Message, true)) {
-    core_.ui.sendGlobalFlag("hasNewMessage", true);
-  }
+  if (isNews && isNewKey) core_.conversations.publisher->setHasNewMessage();
 }
 
 // Tells whether the user sees a change.

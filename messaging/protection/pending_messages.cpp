@@ -61,22 +61,17 @@ void PendingMessages::prv_holdBack(const ProtectedMessageRejected& rejection,
                        (isActive || participant.state == Participant::State::KeyExchange);
   const bool isConference = conversation.has(Conversation::Conference);
 
-  yul::db::Transaction transaction(db.database(), true);
-  if (isConference) {
-    if (isActive) participant.setState(db, Participant::State::KeyExchange);
-    remedy = {.startsExchange = isActive, .addsEntry = false};
-  }
-  data::RecipientState::updateForPin(db, *from.pin, message.id,
-                                     mayWait ? State::PendingKeyExchange : State::Failed);
-  const auto update = data::RecipientState::summarize(db, core_.stats, message.id);
-  transaction.commit();
-
-  if (conversation.isHidden()) return;
-  const kmxds::SendArgs args{.id = conversation.uri.text()};
-  constexpr auto change = kmxds::ListMessage::listChange;
-  if (update) sendList(core_.ui, change, kmxds::list::message, std::array{*update}, args);
+  core_.conversations.resending->changeStates(message.id, [&] {
+    if (isConference) {
+      if (isActive) participant.setState(db, Participant::State::KeyExchange);
+      remedy = {.startsExchange = isActive, .addsEntry = false};
+    }
+    data::RecipientState::updateForPin(db, *from.pin, message.id,
+                                       mayWait ? State::PendingKeyExchange : State::Failed);
+  });
   if (isConference && isActive) {
-    sendList(core_.ui, change, kmxds::list::participant, std::array{std::move(participant)}, args);
+    sendList(core_.ui, kmxds::ListMessage::listChange, kmxds::list::participant,
+             std::array{std::move(participant)});
   }
 }
 

@@ -15,7 +15,8 @@ void text(benchmark::State& state, std::uint32_t capabilities) {
   World world;
   world.server.beForgetful();
   auto &ann = world.ann, &bob = world.bob;
-  for (Phone* phone : {&ann, &bob}) phone->options.settings.core["logThreshold"] = "2";
+  const std::string quiet = "2";
+  for (Phone* phone : {&ann, &bob}) phone->options.settings.core["logThreshold"] = quiet;
   startProtected(world, {ann, bob}, capabilities);
   const auto chat = world.startChat(ann, bob);
   if (capabilities != plainClient) exchangeKeys(ann, bob);

@@ -20,6 +20,7 @@
 namespace kmx::core {
 
 using data::OrgInfo;
+using data::ProtectionInfo;
 using yul::db::db_error;
 using yul::yul_im::Capabilities;
 using Notice = data::RecentUpdate::ProtectedState;
@@ -68,12 +69,8 @@ std::vector<Notice::type> noticesOf(std::uint32_t before, std::uint32_t after) {
 
 }  // namespace
 
-ProtectionPolicy::ProtectionPolicy(ProtectionManager& owner,
-                                   const ProtectionManager::Neighbours& core)
-    : Concern(owner, core), info_(core.db) {}
-
 bool ProtectionPolicy::applyAttributes(ProtectedAttributes& attributes) try {
-  if (attributes.allowed == false && info_.wipeOnDisable()) {
+  if (attributes.allowed == false && ProtectionInfo(core_.db).wipeOnDisable()) {
     prv_wipe("Protection is being disabled with wipedata on");
     return false;
   }
@@ -113,7 +110,7 @@ bool ProtectionPolicy::prv_store(ProtectedAttributes& attributes) {
                                     {"teamChatForHealthcare", attributes.teamChatForHealthcare}}) {
     if (value) policies.set(core_.db, name, *value);
   }
-  // Last come the records that are also held in memory, which no rollback reaches.
+  if (const auto wipe = attributes.wipeOnDisable) ProtectionInfo(core_.db).setWipeOnDisable(*wipe);
   const auto changes = changesOf(attributes, before);
   if (!core_.profile.update(changes)) {
     YUL_LOG(2) << owner_
@@ -121,12 +118,15 @@ bool ProtectionPolicy::prv_store(ProtectedAttributes& attributes) {
                << " to=" << Capabilities::type(after);
     return false;
   }
-  if (attributes.wipeOnDisable) info_.setWipeOnDisable(*attributes.wipeOnDisable);
   transaction.commit();
   YUL_LOG(5) << owner_ << ": Applied" << attributes << " to the local user";
 
   data::EmittableUser::emitProfileChange(core_.ui, core_.profile, changes);
-  if (org) owner_.chats->onOrgInfoUpdate(*org);
+  if (org) {
+    const auto stored = OrgInfo::load(core_.db);
+    core_.emitter.setUserName(stored.firstName, stored.lastName);
+    owner_.chats->onOrgInfoUpdate(*org);
+  }
   if (policies.changed()) kmxds::sendGlobalRecord(core_.ui, data::Policies::globalName, policies);
   return true;
 }
@@ -145,7 +145,6 @@ bool ProtectionPolicy::prv_storeOrgInfo(OrgInfo::Update& update, data::Policies&
   const auto org = OrgInfo::load(core_.db);
   policies.set(core_.db, "cloudDirectory", !org.orgId.empty() && org.busState != removeNeeded);
   core_.dueRequests.orgInfo.setDirty(true);
-  core_.emitter.setUserName(org.firstName, org.lastName);
   return true;
 }
 
@@ -215,7 +214,7 @@ void ProtectionPolicy::onItPolicy(Policy::type policy, bool value) {
   }
   perimeterExists_ = value;
   if (core_.profile->clientCapabilities & allowedBit) recordEnterprisePerimeter();
-  if (!perimeterExists_ && info_.enterpriseExisted()) {
+  if (!perimeterExists_ && ProtectionInfo(core_.db).enterpriseExisted()) {
     prv_wipe(
         "Protection was allowed while an enterprise perimeter existed, and now all enterprise "
         "perimeters have been deleted");
@@ -227,7 +226,7 @@ void ProtectionPolicy::recordEnterprisePerimeter() try {
   YUL_LOG(5)
       << owner_
       << ": Remembering that at an enterprise perimeter existed while protection was allowed";
-  info_.setEnterpriseExisted();
+  ProtectionInfo(core_.db).setEnterpriseExisted();
 } catch (const db_error& error) {
   YUL_LOG(3) << owner_
              << ": Failed to record that an enterprise perimeter existed while protection was "

@@ -7,7 +7,7 @@ namespace kmx::core {
 // Takes over what an organisation demands of its members.
 class ProtectionPolicy : public yul::Concern<ProtectionManager> {
  public:
-  ProtectionPolicy(ProtectionManager& owner, const ProtectionManager::Neighbours& core);
+  using Concern::Concern;
 
   // Whether the local user's settings are stored. Where earlier attributes said so, the end of
   // protection wipes all data; that answers false too.
@@ -24,7 +24,6 @@ class ProtectionPolicy : public yul::Concern<ProtectionManager> {
   void prv_reconsider(data::User& user);
   void prv_wipe(const char* why);
 
-  data::ProtectionInfo info_;
   bool perimeterExists_ = false;
 };
 

@@ -126,6 +126,41 @@ TEST_F(KeyExchange, APointThatIsNotOnTheCurveEndsIt) {
   EXPECT_TRUE(ann.sql("select 1 from Users where ProtectionEnabled").empty());
 }
 
+TEST_F(KeyExchange, WhoShowsAKeyThatHeDoesntHoldIsFoundOut) {
+  startWithChat();
+  const std::tuple<Phone*, Phone*, std::string, const char*> cases[] = {
+      {&bob, &ann, "signing", "Signature verification failed for ProtectionKeyExchange2"},
+      {&ann, &bob, "signing", "Signature verification failed for ProtectionKeyExchange3"},
+      {&ann, &bob, "encryption", "Auth tag verification failed for ProtectionKeyExchange3"}};
+  for (const auto& [liar, other, kind, complaint] : cases) {
+    const auto named = " where Name = 'kmx_" + kind + "_key_pair_public'";
+    const auto keyOf = [&](Phone* phone) {
+      return phone->sql("select quote(Value) from DbKeyStore" + named).at(0);
+    };
+    const auto own = keyOf(liar);
+    restartWith(*liar, "update DbKeyStore set Value = " + keyOf(other) + named);
+    const auto offered = offerKeys(ann, bob, "pw"), asked = askedForPassphrase(bob);
+    enterPassphrase(bob, asked, "pw");
+    other->awaitLog(complaint);
+    exchangeEnds(*liar, liar == &ann ? offered : asked, "FailedCancelledRemote");
+    restartWith(*liar, "update DbKeyStore set Value = " + own + named);
+  }
+
+  const auto offered = offerKeys(ann, bob, "pw");
+  const auto last = steal<ProtectionKeyExchange4>(
+      Type::ProtectionKeyExchange4, [&] { enterPassphrase(bob, askedForPassphrase(bob), "pw"); });
+  restartWith(ann, "update UserKeyExchanges set CryptoProofKey = zeroblob(32)");
+  forge(bob, ann, *last);
+  exchangeEnds(ann, offered, "FailedCancelledLocal");
+  ann.awaitLog("Auth tag verification failed for ProtectionKeyExchange4");
+}
+
+TEST_F(KeyExchange, OneThatTheRelayRefusesHasTimedOut) {
+  startWithChat();
+  treat(Type::ProtectionKeyExchange1, {server::Fate::Refuse, 2});
+  exchangeEnds(ann, offerKeys(ann, bob, "pw"), "FailedTimedOut");
+}
+
 TEST_F(KeyExchange, AChangedOrMisplacedMessageEndsItOrIsIgnored) {
   startWithChat();
   const auto offered = offerKeys(ann, bob, "pw");

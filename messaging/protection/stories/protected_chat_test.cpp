@@ -1,6 +1,11 @@
 #include "protocol/chats/conference_messages.h"
 #include "protocol/chats/text_message.h"
+#include "runtime/pin/pin.h"
+#include "security/key_store/key_store_manager.h"
+#include "security/prefix.h"
+#include "security/shared_values.h"
 #include "testing/component.h"
+#include "testing/master_db.h"
 #include "testing/protection_story.h"
 
 namespace testing_support {
@@ -41,6 +46,23 @@ struct ProtectedChat : ProtectionStory {
     return steal<ProtectedMessageRejected>(Type::ProtectedMessageRejected,
                                            [&] { forge(from, bob, message, capabilities); })
         ->reason;
+  }
+  // What a client of other manners could send with the keys of a phone.
+  static ProtectedMessage sealedBy(Phone& from, const Phone& to, const MessageTle& message) {
+    TestDb db;
+    for (const auto& row : from.sql("select quote(Name) || ',' || quote(Value) from DbKeyStore")) {
+      db.run("insert into DbKeyStore values (" + row + ')');
+    }
+    const auto user = from.sql("select UserId from Users where Pin = '" + to.pin + "'").at(0);
+    std::string nonce = "8 bytes.", frame, payload, s, r;
+    const auto prefix = makeUserPrefix(yul::pin::Pin(from.pin), yul::pin::Pin(to.pin), 1, nonce, 1,
+                                       yul::crypto::PrefixFlags::Both);
+    message.write(frame);
+    db->keyStore().encryptWithSecret(frame, prefix, nonce, yul::crypto::shared::messageLabel,
+                                     "kmx::data::User::sharedSecret::" + user, payload);
+    db->keyStore().sign(prefix, payload, s, r);
+    return {ProtectionVersion::Version1, nonce, 1, std::make_unique<ProtectionSignature>(s, r),
+            payload, {}, {}, {}, {}};
   }
   static bool hasStored(Phone& phone, const std::string& text) {
     phone.settle();
@@ -144,6 +166,54 @@ TEST_F(ProtectedChat, APlainTextIsRefusedAndAPlainMessageWithoutAnIdEndsProtecti
   forge(ann, bob, ConfLeave(externalId, {}, nullptr));
   bob.seesIn("conversation", R"({"isProtected":false})");
   bob.seesIn("user", R"({"isProtected":false})");
+}
+
+// The relay sees the ids of protected chats.
+TEST_F(ProtectedChat, APlainInvitationLetsNoStrangerIn) {
+  startWithKeys();
+  const std::string id = bob.list("conversation").at(0)["externalId"];
+  inject(bob, ConfInvite(id, "", {}, {}, {}, {}, {}, {}, {}, nullptr), dan);
+  EXPECT_EQ(tablesWith(bob, dan.pin), Texts{});
+}
+
+// Its members could ask for its key, which is the secret of the two.
+TEST_F(ProtectedChat, NobodyMakesAConferenceOfItWithoutANewKey) {
+  startProtected(*this, {ann, bob, cat});
+  for (Phone* phone : {&ann, &cat}) {
+    startChat(*phone, bob);
+    exchangeKeys(*phone, bob);
+  }
+  const auto id = ann.sql("select ExternalId from Conversations").at(0);
+  forge(cat, bob, sealedBy(cat, bob, ConfInvite(id, "", {}, {}, {}, {}, {}, {}, {}, nullptr)));
+  forge(cat, bob, sealedBy(cat, bob, ConfJoin(id, cat.pin, {}, {}, {}, {}, nullptr)));
+  forge(cat, bob, sealedBy(cat, bob, ConfLeave(id, {}, nullptr)));
+  bob.awaitLog("Refusing to make a conference without a key of its own", 3);
+  for (const auto& chat : bob.list("conversation")) EXPECT_EQ(chat["isConference"], "false");
+}
+
+TEST_F(ProtectedChat, GrowsIntoAConferenceWithANewKey) {
+  startProtected(*this, {ann, bob, cat}, automaticClient);
+  const auto chat = startChat(ann, bob);
+  exchangeEnds(ann, offerKeys(ann, bob, ""), "Success");
+  write(ann, chat, "just us");
+  const auto bobs = chatOf(gets(bob, "just us"));
+  ann.say(R"({"inviteToConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", chat,
+          cat.pin);
+  cat.seesIn("conversation", R"({"isConference":true,"isProtected":true})");
+  bob.seesIn("message", R"({"type":"ConfUserJoined"})");
+  write(bob, bobs, "a swordfish");
+  for (Phone* phone : {&ann, &cat}) gets(*phone, "a swordfish");
+  expectNowhere("swordfish", {ann, bob, cat});
+}
+
+TEST_F(ProtectedChat, AnExpiredTextLeavesOnlyItsPlace) {
+  const auto chat = startWithKeys();
+  const auto text =
+      steal<ProtectedMessage>(Type::ProtectedMessage, [&] { write(ann, chat, "a swordfish"); });
+  text->expiry = 1;  // a policy's least is a minute
+  forge(ann, bob, *text);
+  bob.seesIn("message", R"({"id":"$","type":"Expired"})", gets(bob, "a swordfish")["id"]);
+  EXPECT_EQ(contents(bob), Texts{" "});
 }
 
 TEST_F(ProtectedChat, TextsForAPeerWithoutKeysWaitForTheirWritersNextExchange) {

@@ -113,6 +113,19 @@ TEST_F(Policy, WipesTheDataWhenItEndsIfItSaidSo) {
   EXPECT_FALSE(std::filesystem::exists(ann.home() / "kmxcore/master.db"));
 }
 
+TEST_F(Policy, OneThatCantBeCommittedLeavesNoTrace) {
+  startAsStrangers({ann});
+  restartWith(ann,
+              "create table Orphans (UserId references Users deferrable initially deferred);"
+              "create trigger fault after update on ProtectionInfo when new.WipeOnDisable"
+              " begin insert into Orphans values (-1); end");
+  server.use<server::Routing>()->setPolicy(ann, protectedChats, true,
+                                           R"({"wipedata.policy.invalid":"true"})");
+  ann.awaitLog("Failed to apply protected policies");
+  set(ann, protectedChats, false);  // would wipe
+  ann.awaitLog("would not change the local user's capabilities");
+}
+
 TEST_F(Policy, IsAskedForUntilTheServiceHasHeardThat) {
   server.script(pokes, {.status = 201}, server::Server::always);
   startAsStrangers({ann});
