@@ -46,13 +46,14 @@ void InternalMessenger::receive(const std::string& json, const std::string& comp
       YUL_LOG(2) << name << ": Received empty JSON message from=" << component;
       return;
     }
-    const auto& [request, body] = *message.begin();
+    const auto& [request, value] = *message.begin();
+    const auto body = value.asObject();
     YUL_LOG(5) << name << ": Received from=" << component << ": \"" << request << '"';
     const auto entry = table.find(request);
     if (entry == table.end()) {
       YUL_LOG(2) << name << ": Ignoring unknown \"" << request << "\" message";
     } else {
-      (this->*entry->second)(body.asObject(), component);
+      (this->*entry->second)(body, component);
     }
   } catch (const yul::fatal_error&) {
     throw;

@@ -135,4 +135,35 @@ TEST_F(ContactLists, ContactsWithoutAKeyAgreeOnOneAndProveTheirPartingWithIt) {
   EXPECT_EQ(countSent(Message::DeleteContactBlob), 1u);
 }
 
+TEST_F(ContactLists, KeyExchangesThatCrossEndWithOneKey) {
+  startAsStrangers({ann, bob});
+  server.intercept([](const server::Packet& packet) {
+    const bool isHeld = carries(packet, Message::ContactKeyExchange);
+    return isHeld ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
+  });
+  for (const auto& [phone, other] : {std::pair(&ann, &bob), {&bob, &ann}}) {
+    const auto service = messaging();
+    auto& book = service->records.at(phone->registrationId).book;
+    book.put({other->pin, other->registrationId, other->displayName});
+    service->send(phone->pin, *book.delta());
+  }
+  awaitSent(Message::ContactKeyExchange, 2);
+  server.behave();
+  for (Phone* phone : {&ann, &bob}) phone->awaitLog("Received YUL_IM ContactKeyExchange", 2);
+
+  ann.say(
+      R"({"requestListAdd":{"type":"location","elements":[{"uiId":"here","latitude":"48.85","longitude":"2.35"}]}})");
+  ann.say(R"({"locationSend":{"uiId":"here","to":["$"]}})", startChat(ann, bob));
+  bob.seesIn("location", R"({"latitude":"48.85"})");
+}
+
+TEST_F(ContactLists, AskingForTheVersionFindsWhatWasMissed) {
+  ann.setUp();
+  change([&](auto& book) { book.put({bob.pin, bob.registrationId, "Bob"}); }, false);
+  ann.sql("insert into ContactListRequests (Type) values (6)");
+  start({ann});
+  ann.pass();
+  EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2b000002 in 1 "));
+}
+
 }  // namespace

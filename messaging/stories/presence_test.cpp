@@ -1,4 +1,7 @@
 #include "protocol/contacts/notifications.h"
+#include "runtime/text/hex.h"
+#include "security/kp_crypto.h"
+#include "security/shared_values.h"
 #include "testing/account_story.h"
 
 namespace {
@@ -122,6 +125,40 @@ TEST_F(Presence, AnAvatarFromTheServerIsStoredAndANoticeRemovesIt) {
   bob.seesIn("user", R"({"avatarHash":"abc123"})");
   notify(Kind::Avatar, [](auto& message) { message.displayImageFlag = DisplayImageFlag::None; });
   bob.seesIn("user", R"({"avatarHash":""})");
+}
+
+TEST_F(Presence, AnAvatarInTheCloudIsFetchedInTheSizeThatFits) {
+  server.script("GET /cloud/fits", {.headers = {"Content-Type: image/png"}, .body = "image"});
+  startBobAlone();
+  notify(Kind::AvatarInCloud, [&](auto& message) {
+    message.displayImageFlag = DisplayImageFlag::Avatar;
+    for (const auto& [name, size] : {std::pair("tiny", 100), {"fits", 32768}, {"huge", 32769}}) {
+      message.cloudAvatarList.emplace_back(
+          new CloudImage(server.url(std::string("/cloud/") + name), "", "image/png", size, name));
+    }
+  });
+  bob.seesIn("recentUpdate", R"({"type":"Avatar"})");
+  EXPECT_NE(bob.element("user", peer)["avatarHash"], "");
+}
+
+TEST_F(Presence, AnOldClientProvesItsVersionWithThePassword) {
+  bob.setUp({ann});
+  bob.sql("update Users set ClientVersion = 256 where UserId = 1");
+  const auto password = bob.sql("select RegistrationPassword from Profile").at(0);
+  start({bob});
+  const std::string request(yul::crypto::shared::clientVersionRequest);
+  for (const auto& [proof, version] :
+       {std::pair(password, ClientVersion::Version2_2), {"a guess", ClientVersion::Version2_1}}) {
+    std::string digest, hash;
+    yul::crypto::KpCrypto().md5(request + proof, digest);
+    yul::string::hex::encode(hash, digest);
+    std::string packet;
+    Serializer([](auto&) {}).serialize(  // such a client says nothing else of itself
+        ContactVerification(false, request, hash, {}, {}, {}, {}, version, {}, {}), packet, {});
+    server.deliver(bob.pin, {.from = ann.pin, .contentType = "YUL_IM", .data = packet});
+  }
+  bob.awaitLog("does not match expected");
+  EXPECT_EQ(bob.sql("select ClientVersion from Users where UserId = 1"), Lines{"514"});
 }
 
 TEST_F(Presence, APlaceReachesAContactAndAStrangerIsToldThatHeIsNone) {

@@ -73,6 +73,8 @@ void ContactKeys::prv_answerExchange(const ContactKeyExchange& request, const da
   try {
     const KeyPair own(core_.crypto);
     if (!prv_agree(request, from, own.privateKey)) return;
+    // If two exchanges that cross both completed, each side would be left with another key.
+    if (from.pin < core_.profile.pin()) Contact::clearKeyExchangeRequest(core_.db, *from.contactId);
     core_.sender.send(ContactKeyExchange(false, own.publicKey, request.requestId, {}),
                       from.address());
   } catch (const crypto_error& error) {

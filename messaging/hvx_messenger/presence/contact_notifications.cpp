@@ -156,7 +156,8 @@ void ContactNews::prv_apply(const Notification& message, Contact& contact) {
                  << ": Ignoring NotifSwiltOff message because swiltOffExpiry TLE is missing for "
                  << user;
     }
-  } else if (!hasMusic && !hasStatus && !hasVanityPin && !changes.setsLocationAndTimezone) {
+  } else if (!hasStatus && !hasVanityPin && !changes.setsLocationAndTimezone) {
+    if (hasMusic) return;  // which is stored and shown by now
     YUL_LOG(5) << owner_ << ": No updates required to " << contact << " for NotificationDataBlob";
     return;
   }
