@@ -153,8 +153,9 @@ TEST_F(Presence, AnOldClientProvesItsVersionWithThePassword) {
     yul::crypto::KpCrypto().md5(request + proof, digest);
     yul::string::hex::encode(hash, digest);
     std::string packet;
-    Serializer([](auto&) {}).serialize(  // such a client says nothing else of itself
-        ContactVerification(false, request, hash, {}, {}, {}, {}, version, {}, {}), packet, {});
+    Serializer([](auto&) {})
+        .serialize(  // such a client says nothing else of itself
+            ContactVerification(false, request, hash, {}, {}, {}, {}, version, {}, {}), packet, {});
     server.deliver(bob.pin, {.from = ann.pin, .contentType = "YUL_IM", .data = packet});
   }
   bob.awaitLog("does not match expected");

@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "programs/server/services/messaging/keys.h"
+#include "protocol/contacts/contact_messages.h"
 #include "testing/account_story.h"
 
 namespace {
@@ -10,6 +11,7 @@ namespace {
 using namespace testing_support;
 using namespace yul::yul_im;
 using server::Fate;
+using server::messageIn;
 using server::Verdict;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -56,6 +58,67 @@ TEST_F(Registering, AKnownAccountComesBackToItsDevice) {
              R"({"uri":"kmxpim://user/id/0","displayName":"Ann","personalMessage":"back soon"})");
   EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2b000002 in 1 ", "2c000003 in 1 "));
   EXPECT_THAT(ann.list("recentUpdate"), IsEmpty());
+}
+
+TEST_F(Registering, TheUsersAvatarComesBackFromTheServerOrTheCloud) {
+  server.script("GET /cloud/small", {.headers = {"Content-Type: image/png"}, .body = "image"});
+  for (Phone* phone : {&ann, &bob}) {
+    phone->setUp();
+    phone->wipe();
+    server.forget();
+    messaging()->unanswered = {Message::UserProfileRequest};
+    phone->start();
+    phone->logIn();
+    phone->say(R"({"setupSkip":{}})");
+    const auto request = messageIn<UserProfileRequest>(awaitSent(Message::UserProfileRequest));
+    UserProfileResponse answer(ResultCode::Ok, request->fields, request->action, request->requestId,
+                               {}, {});
+    answer.profile.reset(new UserProfile({}, {}, {}, "image/png", "image", DisplayImageFlag::Avatar,
+                                         {}, {}, {}, {}));
+    if (phone == &bob) {
+      answer.profile->displayImageContent.reset();
+      answer.profile->cloudAvatarDeleteUrl = server.url("/cloud");
+      answer.profile->cloudAvatarList.emplace_back(
+          new CloudImage(server.url("/cloud/small"), "1x1", "image/png", 5, "hash"));
+    }
+    messaging()->send(phone->pin, answer);
+    isSetUp(*phone);
+    eventually("the avatar", [&] {
+      return phone->element("user", R"({"uri":"kmxpim://user/id/0"})")["avatarHash"] != "";
+    });
+  }
+}
+
+TEST_F(Registering, AWhiteLabelEditionGetsItsPinFromTheProfileService) {
+  const auto answer = [&](const char* status) {
+    server.script("POST /profile/domains/brand/user/registration",
+                  server::jsonReply(fill(R"({"accountStatus":"$","pin":"$","registrationId":$,
+        "sessionKey":"a2V5","encryptedRegistrationKey":"cmVn","registrationPassword":"cHc="})",
+                                         status, ann.pin, ann.registrationId)),
+                  server::Server::always);
+  };
+  server.enrol(ann, {});
+  bob.setUp();
+  start({bob});
+  // This edition ignores credentials from the screens, so they are in the database beforehand.
+  ann.options.whitelabelId = "brand";
+  ann.start();
+  ann.stop();
+  ann.sql("update Users set QaidEcoIdIdent = 'eco-a' where UserId = 0");
+  ann.sql("update Profile set QaidAuthorized = 1");
+  answer("SwitchRequired");
+  ann.start();
+  ann.say(R"({"windowState":{"state":"Visible"}})");
+  ann.awaitLog("waiting for user consent");
+  answer("Switched");
+  ann.say(R"({"setupDeviceSwitch":{"migrationMessage":""}})");
+  isSetUp(ann);
+  ann.seesGlobal("localPin", R"("$")", ann.pin);
+
+  ann.say(R"({"textMessage":{"to":["$"],"text":"hello"}})", startChat(ann, bob));
+  bob.seesIn("message", R"({"message":"hello"})");
+  ann.restart();
+  EXPECT_EQ(ann.global("setupState")["state"], "Success");
 }
 
 TEST_F(Registering, AnAccountMovesToANewDevice) {

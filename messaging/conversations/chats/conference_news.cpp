@@ -31,8 +31,9 @@ GetUserOptions asMember(const std::optional<std::string>& displayName) {
 // The key of a protected chat is the secret of two, and a conference's is handed to its members.
 void requireOwnKey(const Conversation& conversation) {
   if (conversation.has(Conversation::Protected) && !conversation.has(Conversation::Conference)) {
-    throw hvx::not_delivered("Refusing to make a conference without a key of its own of protected " +
-                             printed(conversation));
+    throw hvx::not_delivered(
+        "Refusing to make a conference without a key of its own of protected " +
+        printed(conversation));
   }
 }
 

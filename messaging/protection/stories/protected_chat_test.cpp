@@ -61,8 +61,15 @@ struct ProtectedChat : ProtectionStory {
     db->keyStore().encryptWithSecret(frame, prefix, nonce, yul::crypto::shared::messageLabel,
                                      "kmx::data::User::sharedSecret::" + user, payload);
     db->keyStore().sign(prefix, payload, s, r);
-    return {ProtectionVersion::Version1, nonce, 1, std::make_unique<ProtectionSignature>(s, r),
-            payload, {}, {}, {}, {}};
+    return {ProtectionVersion::Version1,
+            nonce,
+            1,
+            std::make_unique<ProtectionSignature>(s, r),
+            payload,
+            {},
+            {},
+            {},
+            {}};
   }
   static bool hasStored(Phone& phone, const std::string& text) {
     phone.settle();
