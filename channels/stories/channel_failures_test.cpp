@@ -1,0 +1,385 @@
+#include <regex>
+
+#include "testing/channel_story.h"
+
+// Every request that goes to a service, against everything that can go wrong there.
+namespace testing_support {
+namespace {
+
+// Late: the answer is a good one, but comes after the channel was removed.
+enum Trouble { Unauthorized, ChannelGone, ServerError, NoAnswer, WrongShape, Late };
+
+enum Role { Owner, Reader, Stranger };  // Ann's, in the channel that the request is about
+
+// By trouble: the error that the screen is shown, if any.
+using Errors = std::array<std::string, 6>;
+
+const std::string auth = "AuthorizationFailure", general = "GeneralFailure",
+                  network = "NetworkFailure", notFound = "ChannelNotFound",
+                  unknown = "ChannelUnknown";
+
+struct Request {
+  Role role;
+  std::string message;      // @U, @P, @M: channel, post, comment; @L: its list; @F: a file; @B: Bob
+  std::string call;         // its path follows that of the channel, unless it begins with "//"
+  std::string answer = {};  // that carries the error
+  Errors errors = {};
+  bool noticesGone = true;
+};
+
+std::string about(const char* name, const std::string& more = {}) {
+  return fill(R"({"$":{"channelUri":"@U"$}})", name, Raw{more.empty() ? "" : ',' + more});
+}
+std::string withElement(const char* name, const char* type, const char* element) {
+  return fill(R"({"$":{"type":"$","elements":[$]}})", name, type, Raw{element});
+}
+std::string listing(const char* name, const char* type, const char* id = "@U") {
+  return fill(R"({"$":{"type":"$","id":"$"}})", name, type, id);
+}
+
+const Request requests[] = {
+    // Membership.
+    {Stranger,
+     about("channelSubscribe", R"("reason":"search")"),
+     "PUT /subscriptions/*",
+     "channelSubscribeError",
+     {auth, notFound, general, general}},
+    {Reader,
+     about("channelUnsubscribe"),
+     "DELETE /subscriptions/*",
+     "channelUnsubscribeError",
+     {auth, "", general, general}},
+    {Reader,
+     about("channelFavourite", R"("isFavourite":true)"),
+     "PUT /subscriptions/*",
+     "channelFavouriteError",
+     {auth, notFound, general, general, general, "NotFoundFailure"}},
+
+    // Reading.
+    {Stranger, withElement("requestListElements", "channel", R"({"uri":"@U"})"), "GET "},
+    {Reader,
+     listing("requestSparseElements", "channelPost"),
+     "GET /feeds",
+     "sparseElements",
+     {auth, notFound, general, general, general}},
+    {Reader,
+     listing("requestSparseElements", "channelPostComment", "@L"),
+     "GET /feeds/*/comments",
+     "sparseElements",
+     {auth, notFound, general, general, general}},
+    {Reader, withElement("requestListElements", "post", R"({"channelUri":"@U","id":"@P"})"),
+     "GET /feeds/*/"},
+    {Reader,
+     withElement("requestListElements", "comment",
+                 R"({"channelUri":"@U","postId":"@P","id":"@M"})"),
+     "GET /feeds/*/comments/*"},
+
+    // Comments and flags.
+    {Reader,
+     about("postChannelComment", R"("postId":"@P","content":"x")"),
+     "POST /feeds/*",
+     "postChannelCommentError",
+     {auth, unknown, network, network, general}},
+    {Owner,
+     about("requestChannelCommentDelete", R"("postId":"@P","commentId":"@M")"),
+     "PUT /*/hidden",
+     "channelDeleteCommentError",
+     {auth, "", network, network}},
+    {Reader, R"({"flagChannel":{"uri":"@U"}})", "PUT /flagged", {}, {}, false},
+    {Reader, about("flagChannelPost", R"("id":"@P")"), "PUT /*/flagged", {}, {}, false},
+    {Reader,
+     about("unflagChannelPostComment", R"("postId":"@P","id":"@M")"),
+     "PUT /*/flagged",
+     {},
+     {},
+     false},
+    {Owner, about("channelIgnorePostFlag", R"("id":"@P")"), "PUT /*/flagIgnoredByOwner"},
+    {Owner, about("channelIgnorePostCommentFlag", R"("postId":"@P","id":"@M")"),
+     "PUT /*/flagIgnoredByOwner"},
+    {Owner, listing("requestListAll", "flaggedChannelPost"), "GET /flaggedFeeds"},
+    {Owner, listing("requestListAll", "flaggedChannelPostComment"), "GET /flaggedComments"},
+    {Owner,
+     about("channelBlockUser", R"("postId":"@P","commentId":"@M","block":true)"),
+     "PUT /blockedSubscribers",
+     "channelBlockUserError",
+     {auth, notFound, general, general}},
+
+    // An owner's.
+    {Owner,
+     withElement("requestListChange", "channel", R"({"uri":"@U","description":"x"})"),
+     "PUT ",
+     "listChange",
+     {auth, "", network, network}},
+    {Owner, about("channelRemoveOwned"), "DELETE ", "listChange", {auth, "", network, network}},
+    {Owner,
+     withElement("requestListAdd", "pendingPost", R"({"channelUri":"@U","content":"x"})"),
+     "POST /feeds/",
+     "listChange",
+     {auth, "UnknownChannelId", network, network}},
+    {Owner,
+     withElement("requestListAdd", "pendingPost",
+                 R"({"channelUri":"@U","content":"x","imagePath":"@F"})"),
+     "GET /mediaStorageAttrs",
+     "listChange",
+     {network, network, network, network, network, network},
+     false},
+    {Owner,
+     about("requestChannelPostUpdate", R"("postId":"@P","content":"x")"),
+     "PUT /feeds/*/",
+     "channelUpdatePostError",
+     {auth, unknown, network, network}},
+    {Owner,
+     about("requestChannelPostDelete", R"("postId":"@P")"),
+     "PUT /feeds/*/deleted",
+     "channelDeletePostError",
+     {auth, "", network, network}},
+    {Owner,
+     about("channelInvitationSend", R"("to":["@B"])"),
+     "PUT /invite",
+     "channelInvitationSendError",
+     {auth, notFound, general, general}},
+    {Owner,
+     listing("requestSparseElements", "searchedChannelSubscriber"),
+     "GET /subscribers",
+     "sparseElements",
+     {auth, network, network, network, general},
+     false},
+    {Owner,
+     withElement("requestListElements", "channelStats",
+                 R"({"id":{"channelUri":"@U","timeRange":"LastWeek"}})"),
+     "GET "},
+
+    // The tag service, and the file store.
+    {Reader, about("channelMarkAsVisited"), "PUT //tags/tag/VISIT/*", {}, {}, false},
+    {Reader,
+     about("channelMarkPostsAsRead", R"("ids":["@P"])"),
+     "POST //tags/tag/READ",
+     {},
+     {},
+     false},
+    {Reader,
+     about("channelMarkPostAsHyped", R"("postId":"@P","hype":true)"),
+     "PUT //tags/tag/HYPE/*",
+     {},
+     {},
+     false},
+    {Reader,
+     R"({"channelRefreshStatsForPosts":{"ids":[{"channelUri":"@U","postId":"@P"}]}})",
+     "POST //tags/tag/count",
+     {},
+     {},
+     false},
+    {Owner,
+     withElement("requestListChange", "channel", R"({"uri":"@U","imagePath":"@F"})"),
+     "POST //channelfiles/*",
+     "listChange",
+     {network, network, network, network, network},
+     false},
+
+    // About no channel.
+    {Stranger,
+     listing("requestSparseElements", "searchedChannel", "search"),
+     "GET //kmxchannels/channels",
+     "sparseElements",
+     {auth, network, network, network, general}},
+    {Stranger, R"({"refreshFeatured":{}})", "GET //kmxchannels/featuredChannels/*"},
+    {Stranger, R"({"profileChange":{"locale":"fr_CA"}})", "GET //kmxchannels/channelCategories"},
+    {Stranger,
+     withElement("requestListChange", "global", R"({"name":"channelOwnerProfile","value":{}})"),
+     "PUT //kmxchannels/channelOwners/asserted",
+     "channelOwnerProfileUpdateError",
+     {auth, network, network, network, general}},
+    {Stranger,
+     R"({"channelCreate":{"displayName":"n","chatEnabled":true,"commentsEnabled":true,
+         "showMap":false,"searchable":true,"isPrivate":false,"categoryId":"1",
+         "location":{"country":"CA"}}})",
+     "POST //kmxchannels/channels/",
+     "listChange",
+     {auth, network, network, network, network}},
+};
+
+struct ChannelFailures : ChannelStory, testing::WithParamInterface<Trouble> {
+  // A channel of its own for each request, with a post and a comment.
+  struct Subject {
+    std::string channelId;
+    std::map<std::string, std::string> names;
+  };
+
+  Subject prepare(Role role) {
+    const auto locked = service();
+    const auto id =
+        role == Owner ? locked->add(ann.ecoId, R"({"private":true})") : locked->add(bob.ecoId);
+    auto& channel = locked->channels.at(id);
+    if (role == Reader) channel.subscribers[ann.ecoId] = false;
+    const auto postId = locked->addPost(id, R"({"content":"hello"})");
+    auto& post = channel.posts.back();
+    auto& comment = post.comments.emplace_back(server::Channels::Item{"m" + id, bob.ecoId, 7, {}});
+    comment.members.merge(fill(R"({"channelId":"$","feedId":"$","id":"$","content":"x",
+                                   "timePosted":7})",
+                               id, postId, comment.id));
+    return {id,
+            {{"@U", uriOf(id)},
+             {"@P", fill("00$ $", post.timePosted, postId)},
+             {"@M", fill("000000000000007 $;", comment.id)},
+             {"@L", fill("$ $", uriOf(id), postId)}}};
+  }
+
+  void ask(const Request& request, Subject subject) {
+    subject.names["@F"] = picture(ann, "picture");
+    subject.names["@B"] = userOf(ann, bob);
+    auto message = request.message;
+    for (const auto& [name, value] : subject.names) {
+      message = std::regex_replace(message, std::regex(name), value);
+    }
+    ann.say("$", Raw{message});
+  }
+
+  static std::string patternOf(std::string call, const std::string& channelId) {
+    const auto path = call.find(' ') + 1;
+    return call.compare(path, 2, "//") ? call.insert(path, "/kmxchannels/channels/" + channelId)
+                                       : call.erase(path, 1);
+  }
+
+  void makeTrouble(const std::string& pattern) {
+    const server::Reply replies[] = {
+        {.status = 401},
+        server::jsonReply(R"({"code":1001})", 404),
+        {.status = 500},
+        {.raw = "", .then = server::HttpServer::Then::Close},
+        server::jsonReply(R"({"id":[],"name":7,"channel":7,"favourite":"no","start":{}})",
+                          pattern.starts_with("POST /kmxchannels") ? 201 : 200)};
+    GetParam() == Late ? server.hold(pattern)
+                       : server.script(pattern, replies[GetParam()], server.always);
+  }
+
+  // Until the service answers again: a token that it has refused is renewed first.
+  void awaitService() {
+    server.behave();
+    eventually("a search", [&] {
+      const auto cookie = "after " + std::to_string(++searches);
+      ann.say(R"({"requestSparseElements":{"type":"searchedChannel","id":"search","cookie":"$"}})",
+              cookie);
+      return !ann.sees(R"({"sparseElements":{"cookie":"$"}})", cookie).has("temporaryError");
+    });
+  }
+
+  // Those that the screen was shown.
+  std::vector<std::string> errors() {
+    static const std::regex error(
+        R"x("(error|temporaryError|mostRecentError|failureReason)":"(\w+)")x");
+    std::vector<std::string> found;
+    for (const Json& body : ann.shown("{}")) {
+      const auto text = body.str();
+      std::smatch match;
+      if (text.find("\"after ") == text.npos && std::regex_search(text, match, error)) {
+        found.push_back(match[2]);
+      }
+    }
+    return found;
+  }
+
+  bool has(const std::string& channelId) {
+    return !ann.elements("localChannel", fill(R"({"uri":"$"})", uriOf(channelId))).empty();
+  }
+
+  unsigned searches = 0;
+};
+
+TEST_P(ChannelFailures, TheScreenIsToldWhatItShouldBeAndNothingElse) {
+  const Trouble trouble = GetParam();
+  std::vector<Subject> subjects;
+  for (const auto& request : requests) subjects.push_back(prepare(request.role));
+  begin({ann, bob});
+  for (const auto& request : requests) {
+    if (request.role != Stranger) ann.seesIn("channel", R"({"displayName":"News"})");
+  }
+  ann.say(R"({"requestListAdd":{"type":"channelSearchQuery","elements":[
+                {"searchId":"search","query":"nothing"}]}})");
+
+  for (std::size_t i = 0; i < subjects.size(); ++i) {
+    const auto& request = requests[i];
+    const auto& id = subjects[i].channelId;
+    const auto& error = request.errors[trouble];
+    if (trouble == Late && request.role == Stranger) continue;
+    SCOPED_TRACE(request.message);
+    ann.settle(), ann.forget(), server.forget();
+
+    const auto pattern = patternOf(request.call, id);
+    makeTrouble(pattern);
+    ask(request, subjects[i]);
+    server.awaitCall(pattern);
+    if (trouble == Late) {
+      service()->push(ann.ecoId, "Channel", fill(R"({"notificationType":"deleted","id":"$"})", id));
+    }
+    // An answer without a body to read is a good one, whatever its shape.
+    const bool leaves = trouble == WrongShape && request.call.starts_with("DELETE");
+    const bool goes = request.role != Stranger && (trouble == Late || leaves ||
+                                                   (trouble == ChannelGone && request.noticesGone));
+    if (goes) ann.seesRemoved("localChannel", R"({"uri":"$"})", uriOf(id));
+    server.release();
+    if (!error.empty()) {
+      eventually(error, [&] { return !errors().empty(); });
+      EXPECT_THAT(ann.shown(R"({"$":{}})", request.answer), testing::Not(IsEmpty()));
+    }
+    awaitService();
+    EXPECT_EQ(errors(), error.empty() ? std::vector<std::string>() : std::vector{error});
+    if (request.role != Stranger) {
+      EXPECT_EQ(has(id), !goes);
+    }
+  }
+  if (trouble == Late) expectNothingLeft(ann);
+}
+
+std::string nameOf(const testing::TestParamInfo<Trouble>& trouble) {
+  return std::array{
+      "Unauthorized", "ChannelGone", "ServerError", "NoAnswer", "WrongShape", "Late"}[trouble
+                                                                                          .param];
+}
+INSTANTIATE_TEST_SUITE_P(Of, ChannelFailures,
+                         testing::Values(Unauthorized, ChannelGone, ServerError, NoAnswer,
+                                         WrongShape, Late),
+                         nameOf);
+
+// The service's other codes.
+
+using ChannelCodes = ChannelStory;
+
+TEST_F(ChannelCodes, EachHasItsOwnError) {
+  beginWithChannel({ann, bob});
+  const auto postId = post("hello");
+  bob.seesIn("channelPost", R"({"id":"$"})", postId);
+  const auto refuse = [&](const char* pattern, int status, int code) {
+    server.script(pattern, server::jsonReply(fill(R"({"code":$})", code), status));
+  };
+
+  refuse("PUT */subscriptions/*", 403, 1008);
+  subscribe(bob, uriOf("C9"));
+  bob.sees(R"({"channelSubscribeError":{"error":"PrivateChannelLimitReached"}})");
+
+  refuse("POST */comments", 403, 1);
+  bob.say(R"({"postChannelComment":{"channelUri":"$","postId":"$","content":"x"}})", news, postId);
+  bob.sees(R"({"postChannelCommentError":{"error":"CommentsNotAllowed"}})");
+
+  for (const auto& [code, error] :
+       {std::pair{1, "GeneralFailure"}, {1601, "CommentIdInvalid"}, {1401, "PostIdInvalid"}}) {
+    refuse("GET */comments", 404, code);
+    bob.say(R"({"requestSparseElements":{"type":"channelPostComment","id":"$ p1"}})", news);
+    bob.sees(R"({"sparseElements":{"temporaryError":"$"}})", error);
+  }
+  bob.seesRemoved("post", R"({"id":"$"})", postId);
+  EXPECT_THAT(bob.list("localChannel"), SizeIs(1));
+}
+
+TEST_F(ChannelCodes, AServiceThatStaysSilentIsGivenUp) {
+  ann.options.settings.core["channels.responseTimeout"] = "2";
+  begin({ann});
+  server.hold("PUT */subscriptions/*");
+  for (int i = 0; i < 2; ++i) {  // the first doesn't stand in the way of the second
+    subscribe(ann, news);
+    ann.sees(R"({"channelSubscribeError":{"error":"GeneralFailure"}})");
+  }
+  server.release();
+}
+
+}  // namespace
+}  // namespace testing_support
