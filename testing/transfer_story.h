@@ -45,7 +45,7 @@ struct TransferStory : ProtectionStory {
   // Answer the id. `more` is further members of the request.
   std::string send(const Path& path, const std::string& more = {},
                    const char* list = "fileTransfer") {
-    ann.say(R"({"fileTransferSend":{"path":"$","description":"look","to":["$"]$}})", path, chat,
+    ann.say(R"({"fileTransferSend":{"path":"$","description":"see this","to":["$"]$}})", path, chat,
             Raw{more.empty() ? "" : ',' + more});
     return added(ann, list)["id"];
   }

@@ -53,7 +53,7 @@ TEST_F(Files, ArriveInChunksByteForByte) {
       bob.list("fileTransfer")
           .at(1)
           .matches(
-              R"({"contentType":"application/pdf","suggestedFilename":"report.PDF","description":"look",
+              R"({"contentType":"application/pdf","suggestedFilename":"report.PDF","description":"see this",
           "totalSize":1,"currentSize":1,"incoming":true})"));
   ann.seesIn("message", R"({"id":"1","status":"Delivered"})");
   bob.seesIn("message", R"({"id":"1","type":"FileTransfer"})");
@@ -85,6 +85,10 @@ TEST_F(Files, CardsAreTakenUnasked) {
   EXPECT_EQ(std::ranges::count_if(server.packets(), isBlob(ann, Blob::Type::Datagram)), 2);
   fails(ann, send(fileWith("long.amr", noise(196609))), "WriteError");
   fails(bob, added(bob)["id"], "TooLarge");
+
+  std::ofstream(bob.home() / "kmxcore/files/99") << "of no record";
+  bob.restart();
+  EXPECT_THAT(namesIn(bob.home() / "kmxcore/files"), testing::ElementsAre("1", "2", "3"));
 }
 
 TEST_F(Files, AnOldClientGetsSoundsInOnePacketAndNoDocuments) {
@@ -256,6 +260,7 @@ TEST_F(Files, AProtectedOneIsReadByNobodyOnItsWay) {
   EXPECT_TRUE(fetch(bob) == bytes);
   becomes(ann, sent, "Done");
   expectNowhere("treasure", {ann, bob});
+  expectNowhere("see this", {ann, bob});
   expectNowhere("7472656173757265", {ann, bob});
   for (const auto& packet : server.packets()) EXPECT_FALSE(carries(packet, Type::FileTransferBlob));
 

@@ -40,7 +40,7 @@ TEST_F(Pictures, APhotoArrivesSmallAndUprightAndLargeOnRequest) {
   ASSERT_EQ(std::pair(pixels.width, pixels.height), std::pair(480u, 640u));
   const auto* corner = pixels.at(475, 4);  // red, which was at the upper left
   EXPECT_TRUE(corner[0] > 200 && corner[1] < 60 && corner[2] < 60);
-  EXPECT_TRUE(picture.matches(R"({"higherQualityAvailable":true,"description":"look"})"));
+  EXPECT_TRUE(picture.matches(R"({"higherQualityAvailable":true,"description":"see this"})"));
   EXPECT_TRUE(bytesOf(ann.seesIn("picture", R"({"status":"Idle"})")["smallestPicturePath"]) ==
               small);
 
@@ -73,10 +73,16 @@ TEST_F(Pictures, TheLargeOneIsRefusedOrGone) {
   pictureFails(bob, received, "RemoteInterrupted");
 }
 
-TEST_F(Pictures, ATimedOneHasNoLargeForm) {
+TEST_F(Pictures, ATimedOneHasNoLargeFormAndGoesOnceSeen) {
   sendPicture(photo, R"("ephemeral":{"viewTime":5})");
-  EXPECT_TRUE(arrives().matches(R"({"higherQualityAvailable":false})"));
-  for (Phone* phone : {&ann, &bob}) phone->seesIn("ephemeralMetaData", R"({"viewTime":5})");
+  const auto picture = arrives();
+  EXPECT_TRUE(picture.matches(R"({"higherQualityAvailable":false})"));
+  bob.say(R"({"requestListChange":{"type":"ephemeralMetaData","elements":[
+              {"id":"$","viewed":true}]}})",
+          bob.seesIn("ephemeralMetaData", R"({"viewTime":5})")["id"]);
+  ann.seesIn("ephemeralMetaData", R"({"viewed":true})");
+  EXPECT_THAT(bob.list("picture"), testing::IsEmpty());
+  EXPECT_FALSE(std::filesystem::exists(picture["smallestPicturePath"].str()));
 }
 
 TEST_F(Pictures, OldClientsGetWhatTheyCanTake) {
