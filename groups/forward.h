@@ -133,6 +133,7 @@ class PersistedProxy;
 namespace kgx::sync {
 class GroupSyncReceiver;
 class GroupSyncSender;
+class SyncQueue;
 class GroupTransportMessenger;
 class InactiveMemberChecker;
 class MembershipRecords;

@@ -178,8 +178,10 @@ bool DatabaseManager::deleteGroup(const Group& group, bool notifyMembers) {
     prv_deleteSentGroupInvitations(group.uri());
     prv_deleteQuestionableGroupMembers(id);
     prv_deleteConversations(id);
-    deleteMembershipRequest(id);
-    data::MemberRepair::remove(*this, id);
+    yul::db::Query(*this, "delete from MembershipRequests where GroupId = @id")
+        .bind("@id", id)
+        .run();
+    yul::db::Query(*this, "delete from MemberRepair where GroupId = @id").bind("@id", id).run();
     transaction.commit();
   });
 }

@@ -1,7 +1,9 @@
 #include "groups/core/contacts/contact.h"
 
+#include <ostream>
+
 #include "runtime/db/query.h"
-#include "runtime/unbuilt.h"
+#include "runtime/json/writer.h"
 
 namespace kgx::data {
 
@@ -21,13 +23,23 @@ Contact::Contact(yul::db::Query& row) {
 }
 
 void Contact::toJson(JsonWriter& element) const {
-  yul::unbuilt("kgx::data::Contact::toJson", element);
+  element.add("displayName", displayName).add("uri", uri.text()).add("pin", pin.text());
+  if (avatar) element.add("avatar", avatar->string());
+  if (avatar && avatarTime) element.addQuoted("avatarTimestamp", *avatarTime / 1000);
+  if (registrationId) element.addQuoted("regId", registrationId);
 }
 
-bool Contact::hasDisplayName() const { yul::unbuilt("kgx::data::Contact::hasDisplayName"); }
+bool Contact::hasDisplayName() const {
+  return !displayName.empty() && displayName != yul::pin::toUpper(pin.text());
+}
+
+std::ostream& operator<<(std::ostream& out, const Contact& contact) {
+  out << "Contact(pin=" << contact.pin << " uri=" << contact.uri << " regId=";
+  return (contact.registrationId ? out << contact.registrationId : out << "N/A") << ')';
+}
 
 void GroupContactInactive::toJson(JsonWriter& element) const {
-  yul::unbuilt("kgx::data::GroupContactInactive::toJson", element);
+  element.add("uri", uri.text()).addQuoted("timestamp", timestamp / 1000);
 }
 
 }  // namespace kgx::data

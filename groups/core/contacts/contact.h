@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <iosfwd>
 #include <optional>
 #include <string>
 
@@ -38,6 +39,8 @@ struct Contact {
   std::optional<std::filesystem::path> avatar;
   std::optional<std::uint64_t> avatarTime;
 };
+
+std::ostream& operator<<(std::ostream& out, const Contact& contact);
 
 // Somebody who is no longer a member of a group, or can't be reached.
 struct GroupContactInactive {

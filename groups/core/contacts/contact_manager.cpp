@@ -1,63 +1,134 @@
 #include "groups/core/contacts/contact_manager.h"
 
+#include "groups/common/files.h"
+#include "groups/common/record_names.h"
 #include "groups/core/contacts/contact_updates.h"
 #include "groups/core/contacts/self_contact.h"
-#include "runtime/unbuilt.h"
+#include "groups/storage/database_manager.h"
+#include "runtime/log/log.h"
 
 namespace kgx::core {
+
+using utils::Uri;
 
 ContactManager::ContactManager(Neighbours neighbours, Options options)
     : core_(neighbours),
       options(std::move(options)),
       self(std::make_unique<SelfContact>(*this, core_)),
-      incoming(std::make_unique<ContactUpdates>(*this, core_)) {}
+      incoming(std::make_unique<ContactUpdates>(*this, core_)) {
+  createAvatarDirectory();
+}
 
 ContactManager::~ContactManager() = default;
 
 void ContactManager::createAvatarDirectory() const {
-  yul::unbuilt("kgx::core::ContactManager::createAvatarDirectory", core_);
+  if (utils::paths::createAvatarDir(options.photosDirectory, options.directoryMode).empty()) {
+    YUL_LOG(2) << logName << ": Cannot create avatar path";
+  } else {
+    YUL_LOG(4) << logName << ": Avatar path created";
+  }
+}
+
+std::filesystem::path ContactManager::avatarFile(std::uint32_t contactId) const {
+  return utils::paths::getContactFilePath(options.photosDirectory, contactId, false);
 }
 
 std::optional<data::Contact> ContactManager::getContact(std::uint32_t groupId, const Pin& member) {
-  yul::unbuilt("kgx::core::ContactManager::getContact", groupId, member);
+  data::Contact contact;
+  contact.registrationId = core_.db.getRegistrationIdFromPin(groupId, member);
+  if (contact.registrationId) {
+    if (auto stored = core_.db.getKGXContact(contact.registrationId)) return stored;
+  }
+  contact.pin = member;
+  contact.uri = getContactURI(groupId, member);
+  contact.displayName = core_.db.getContactNameFromPinOrNothing(groupId, member);
+  if (contact.displayName.empty()) {
+    YUL_LOG(5) << logName << ": could not locate name for pin=" << member;
+    contact.displayName = yul::pin::toUpper(member.text());
+  }
+  if (core_.db.hasRecord(groupId, TableId::MemberInfo, keys::avatar(member))) {
+    contact.avatar = utils::paths::getAvatarPath(options.photosDirectory, member.text(), false);
+    contact.avatarTime = utils::file::last_write_time(*contact.avatar);
+  } else {
+    YUL_LOG(5) << logName << ": could not locate avatar for pin";
+  }
+  return contact;
 }
 
-std::optional<data::Contact> ContactManager::getContact(const utils::Uri& uri) {
-  yul::unbuilt("kgx::core::ContactManager::getContact", uri);
+std::optional<data::Contact> ContactManager::getContact(const Uri& uri) {
+  std::optional<data::Contact> contact;
+  if (uri.type() == Uri::Type::GroupContact) {
+    if (const auto contactId = uri.getContactId()) {
+      contact = core_.db.getKGXContactById(*contactId);
+    } else if (const auto groupId = uri.getSubId()) {
+      contact = getContact(*groupId, uri.getPin());
+    }
+  }
+  if (!contact) {
+    YUL_LOG(2) << logName << ": Could not find contact for uri: " << uri;
+  } else if (contact->uri != uri) {
+    YUL_LOG(6)
+        << logName
+        << ": Uri from located contact not equal to the one by which the contact was requested."
+        << contact->uri << " not equal " << uri;
+    contact->uri = uri;
+  }
+  return contact;
 }
 
-Pin ContactManager::getPinFromUri(const utils::Uri& uri) {
-  yul::unbuilt("kgx::core::ContactManager::getPinFromUri", uri);
+Pin ContactManager::getPinFromUri(const Uri& uri) {
+  const auto contactId = uri.getContactId();
+  if (!contactId) return uri.getPin();
+  if (const auto contact = core_.db.getKGXContactById(*contactId)) return contact->pin;
+  YUL_LOG(2) << logName << ": Could not locate contact.";
+  return {};
 }
 
 std::string ContactManager::getContactNameFromPin(std::uint32_t groupId, const Pin& member) {
-  yul::unbuilt("kgx::core::ContactManager::getContactNameFromPin", groupId, member);
+  return getContact(groupId, member)->displayName;
 }
 
-utils::Uri ContactManager::getContactURI(std::uint32_t groupId, const Pin& member) {
-  yul::unbuilt("kgx::core::ContactManager::getContactURI", groupId, member);
+Uri ContactManager::prv_remember(Uri uri) {
+  if (uri.hasSubId()) knownUris_.insert(uri.text());
+  return uri;
 }
 
-utils::Uri ContactManager::getContactURI(std::uint32_t groupId, const database::Record& record) {
-  yul::unbuilt("kgx::core::ContactManager::getContactURI", groupId, record);
+Uri ContactManager::getContactURI(std::uint32_t groupId, const Pin& member) {
+  return prv_remember(core_.db.getContactURI(groupId, member));
 }
 
-utils::Uri ContactManager::getContactURI(std::int64_t registrationId) {
-  yul::unbuilt("kgx::core::ContactManager::getContactURI", registrationId);
+Uri ContactManager::getContactURI(std::uint32_t groupId, const database::Record& record) {
+  return prv_remember(core_.db.getCreatorUri(groupId, record));
 }
 
-bool ContactManager::isKnownContactUri(const utils::Uri& uri) const {
-  yul::unbuilt("kgx::core::ContactManager::isKnownContactUri", uri);
+Uri ContactManager::getContactURI(std::int64_t registrationId) {
+  return core_.db.getContactURI(registrationId);
+}
+
+bool ContactManager::isKnownContactUri(const Uri& uri) const {
+  return knownUris_.contains(uri.text());
+}
+
+std::optional<Uri> ContactManager::otherUri(std::uint32_t groupId, const Pin& member,
+                                            const Uri& uri) const {
+  if (uri.hasSubId() || member == Pin()) return {};
+  const Uri other = Uri::member(member, groupId);
+  return isKnownContactUri(other) ? std::optional(other) : std::nullopt;
 }
 
 void ContactManager::sendContactToUi(std::uint32_t groupId, const data::Contact& contact) {
-  yul::unbuilt("kgx::core::ContactManager::sendContactToUi", groupId, contact);
+  core_.ui.sendList(ListKind::listAdd, contact);
+  if (const auto other = otherUri(groupId, contact.pin, contact.uri)) {
+    data::Contact copy = contact;
+    copy.uri = *other;
+    core_.ui.sendList(ListKind::listAdd, copy);
+  }
 }
 
 void ContactManager::emitMemberEvent(metrics::Emitter::Event event, const Pin& member,
                                      const std::string& name,
                                      const std::optional<std::string>& avatarPath) {
-  yul::unbuilt("kgx::core::ContactManager::emitMemberEvent", event, member, name, avatarPath);
+  core_.emitter.memberEvent(event, member.text(), name, avatarPath);
 }
 
 }  // namespace kgx::core

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "groups/analytics/group_emitter.h"
@@ -21,6 +22,8 @@ class SelfContact;
 // The people whom the user meets in groups: finds them by PIN, registration or URI, and shows them.
 class ContactManager {
  public:
+  static constexpr char logName[] = "KGX::core::ContactManager";
+
   struct Neighbours {
     const Profile& profile;
     database::DatabaseManager& db;
@@ -54,11 +57,18 @@ class ContactManager {
   bool isKnownContactUri(const utils::Uri& uri) const;
 
   void sendContactToUi(std::uint32_t groupId, const data::Contact& contact);  // under both URIs
+  // The member's own URI, when the user interface may know him by that beside this one.
+  std::optional<utils::Uri> otherUri(std::uint32_t groupId, const Pin& member,
+                                     const utils::Uri& uri) const;
+  std::filesystem::path avatarFile(std::uint32_t contactId) const;
   void emitMemberEvent(metrics::Emitter::Event event, const Pin& member, const std::string& name,
                        const std::optional<std::string>& avatarPath);
 
  private:
+  utils::Uri prv_remember(utils::Uri uri);
+
   const Neighbours core_;
+  std::set<std::string> knownUris_;  // of members
 
  public:
   const Options options;

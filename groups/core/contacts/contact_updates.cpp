@@ -1,28 +1,122 @@
 #include "groups/core/contacts/contact_updates.h"
 
-#include "runtime/unbuilt.h"
+#include "groups/common/files.h"
+#include "groups/common/record_names.h"
+#include "groups/common/text.h"
+#include "groups/media/transfers/image_helper.h"
+#include "groups/storage/database_manager.h"
+#include "runtime/log/log.h"
+#include "runtime/text/files.h"
 
 namespace kgx::core {
+namespace {
+
+using database::Record;
+constexpr auto& logName = ContactManager::logName;
+
+}  // namespace
 
 void ContactUpdates::handleContactRegistrationIdUpdate(const Pin& member, std::uint32_t groupId,
-                                                       const database::Record& record) {
-  yul::unbuilt("kgx::core::ContactUpdates::handleContactRegistrationIdUpdate", member, groupId,
-               record);
+                                                       const Record& record) {
+  if (!record.bytes()) return;
+  auto& db = core_.db;
+  const std::int64_t registrationId = utils::toUint64(*record.bytes());
+  const auto contact = db.getKGXContact(registrationId);
+  const auto holder = db.getKGXContact(member);  // of the PIN
+
+  if (!contact) {
+    if (holder && holder->registrationIdTime > record.time) return;
+    db.createKGXContact(
+        {.registrationId = registrationId, .registrationIdTime = record.time, .pin = member});
+    auto name = db.getRecord(groupId, TableId::MemberInfo, keys::name(member));
+    if (!name) name = db.getRecord(groupId, TableId::MemberInfo, keys::temporaryName(member));
+    if (name) handleContactNameUpdate(member, groupId, *name);
+    if (const auto avatar = db.getRecord(groupId, TableId::MemberInfo, keys::avatar(member))) {
+      handleContactAvatarUpdate(member, groupId, *avatar);
+    }
+  } else if (contact->pin == member) {
+    if (record.time > contact->registrationIdTime) {
+      db.setKGXContactRegistrationIdTimestamp(registrationId, record.time);
+    }
+  } else if (!holder || holder->registrationId == registrationId) {
+    if (record.time <= contact->registrationIdTime) return;
+    YUL_LOG(6) << logName << ": Regular Pin Change.";
+    db.setKGXContactPin(registrationId, member, record.time);
+  } else {
+    YUL_LOG(6) << logName << ": RegId's:" << holder->registrationId << ',' << registrationId;
+    if (record.time <= holder->registrationIdTime) return;
+    db.setKGXContactPin(registrationId, member, std::max(contact->registrationIdTime, record.time));
+    YUL_LOG(6) << logName << ": Changing pin; removing from another.";
+  }
 }
 
 void ContactUpdates::handleContactNameUpdate(const Pin& member, std::uint32_t groupId,
-                                             const database::Record& record) {
-  yul::unbuilt("kgx::core::ContactUpdates::handleContactNameUpdate", member, groupId, record);
+                                             const Record& record) {
+  const bool isOwnName = record.key.ends_with("/N");
+  const std::int64_t registrationId = isOwnName && record.creatorRegistrationId
+                                          ? record.creatorRegistrationId
+                                          : core_.db.getRegistrationIdFromPin(groupId, member);
+  if (!registrationId) return;
+  const std::string name = record.text() ? *record.text() : "";
+  const auto contact = core_.db.getKGXContact(registrationId);
+  if (!contact) {
+    YUL_LOG(5) << logName << ": Could not locate contact.  Creating.";
+    core_.db.createKGXContact({.registrationId = registrationId,
+                               .registrationIdTime = 0,
+                               .pin = member,
+                               .name = name,
+                               .nameTime = record.time});
+  } else if ((isOwnName || !contact->hasDisplayName()) && record.time > contact->nameTime) {
+    core_.db.setKGXContactName(registrationId, name, record.time);
+  }
 }
 
 void ContactUpdates::handleContactAvatarUpdate(const Pin& member, std::uint32_t groupId,
-                                               const database::Record& record) {
-  yul::unbuilt("kgx::core::ContactUpdates::handleContactAvatarUpdate", member, groupId, record);
+                                               const Record& record) {
+  const std::int64_t registrationId = record.creatorRegistrationId
+                                          ? record.creatorRegistrationId
+                                          : core_.db.getRegistrationIdFromPin(groupId, member);
+  if (!registrationId) return;
+  auto contact = core_.db.getKGXContact(registrationId);
+  if (!contact) {
+    constexpr std::uint64_t longAgo = 2;
+    const auto known = owner_.getContact(groupId, member);
+    YUL_LOG(5) << logName << ": Could not locate contact.  Creating.";
+    core_.db.createKGXContact(
+        {.registrationId = registrationId,
+         .registrationIdTime = 0,
+         .pin = member,
+         .name = known->hasDisplayName() ? std::optional(known->displayName) : std::nullopt,
+         .nameTime = longAgo,
+         .avatarTime = longAgo});
+    contact = core_.db.getKGXContact(registrationId);
+    if (!contact) return;
+  } else if (contact->avatarTime && *contact->avatarTime >= record.time) {
+    return;
+  }
+  const std::string bytes = record.bytes() ? *record.bytes() : "";
+  const auto file = owner_.avatarFile(contact->contactId);
+  if (!writeAvatarFile(member, bytes, file) && !bytes.empty()) return;  // the former one stays
+  core_.db.setKGXContactAvatar(registrationId, bytes.empty() ? "" : file.string(), record.time);
+  YUL_LOG(6) << logName << ": Contact: " << *contact;
 }
 
 bool ContactUpdates::writeAvatarFile(const Pin& member, const std::string& bytes,
                                      const std::filesystem::path& file) {
-  yul::unbuilt("kgx::core::ContactUpdates::writeAvatarFile", member, bytes, file);
+  if (file.empty()) return false;
+  if (bytes.empty()) return utils::file::remove(file);
+  const auto& directory = owner_.options.photosDirectory;
+  const auto source = utils::paths::getAvatarPath(directory, member.text(), true);
+  const auto scaled = utils::paths::getAvatarPath(directory, member.text() + "-scaled", true);
+  bool isMade = yul::string::writeFile(source, bytes, 0600);
+  try {
+    if (isMade) core_.imageHelper.makeAvatarPicture(source, scaled);
+  } catch (const corvina::img_error&) {
+    isMade = false;
+  }
+  utils::file::remove(source);
+  return isMade && utils::file::rename(scaled, file) &&
+         utils::file::change_permissions(file, core_.imageHelper.options.fileMode);
 }
 
 }  // namespace kgx::core

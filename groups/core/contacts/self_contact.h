@@ -17,6 +17,11 @@ class SelfContact : public yul::Concern<ContactManager> {
   std::optional<data::Contact> getSelfContact();  // made when missing
   bool updateMyProfile(ProfileChange::type change);
   bool updateMyAvatar();
+
+ private:
+  std::optional<data::Contact> prv_generateSelfContact();
+  void prv_tellAllGroups(const char* table, const database::Record& record,
+                         bool isDeletion = false);
 };
 
 }  // namespace kgx::core

@@ -36,6 +36,13 @@ class GroupCreation : public yul::Concern<GroupManager> {
   // The hidden group that stands in while a join runs, and what makes it a real one.
   data::Group createDummyGroupFromInvitation(const data::GroupInvitation& invitation);
   std::optional<data::Group> updateGroupFromInvitation(const data::GroupInvitation& invitation);
+
+ private:
+  std::string prv_makeIcon(const data::Group& group, const NewGroup& wanted);  // its record's bytes
+  std::string prv_generateRandomServerId() const;
+  void prv_writeRecords(const data::Group& group, const NewGroup& wanted);
+  void prv_found(const data::Group& group, const NewGroup& wanted,
+                 const protocol::Request& request);
 };
 
 }  // namespace kgx::core

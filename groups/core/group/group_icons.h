@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <string>
 
 #include "groups/core/group/group_manager.h"
@@ -22,6 +23,20 @@ class GroupIcons : public yul::Concern<GroupManager> {
   void processCustomAvatarChange(const data::Group& group, const std::string& bytes,
                                  const Pin& author);
   void deleteAllGroupAvatars();
+
+  // For the other concerns.
+  using Path = std::filesystem::path;
+  // Scales the source into a file of the group's, and makes that its icon here. Empty: failed.
+  Path makeCustomAvatar(const Path& source, std::uint32_t groupId, const std::string& name,
+                        bool isProtected);
+  // In place of the present one; an admin's is queued for the others. Whether one was made.
+  bool replaceCustomIcon(const data::Group& group, sync::SyncQueue& queue, const Path& source,
+                         bool deleteSource);
+  void deleteCustomAvatars(std::uint32_t groupId, bool withFolder);
+
+ private:
+  Path prv_generateGroupCustomAvatarFilePath(std::uint32_t groupId) const;
+  void prv_storeFileName(std::uint32_t groupId, const Path& file);
 };
 
 }  // namespace kgx::core

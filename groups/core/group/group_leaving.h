@@ -15,6 +15,11 @@ class GroupLeaving : public yul::Concern<GroupManager> {
   // With send, every member is told that it is out; with removeFromServer, the backup that he is.
   bool deleteGroup(const data::Group& group, bool send, bool removeFromServer);
   void clearGroupFromUi(const data::Group& group);
+
+ private:
+  void prv_findNewAdmin(const data::Group& group, sync::SyncQueue& queue);
+  void prv_sendRecentJoinerNamesToMembers(std::uint32_t groupId);
+  void prv_deleteOutOfCoverageForMembers(utils::PinSet members);
 };
 
 }  // namespace kgx::core

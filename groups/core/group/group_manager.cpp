@@ -8,7 +8,8 @@
 #include "groups/core/group/group_versions.h"
 #include "groups/core/members/group_members.h"
 #include "groups/core/members/member_records.h"
-#include "runtime/unbuilt.h"
+#include "groups/core/ui/globals_manager.h"
+#include "groups/storage/database_manager.h"
 
 namespace kgx::core {
 
@@ -27,11 +28,12 @@ GroupManager::GroupManager(Neighbours neighbours, Options options)
 GroupManager::~GroupManager() = default;
 
 bool GroupManager::isMaxGroupsReached() const {
-  yul::unbuilt("kgx::core::GroupManager::isMaxGroupsReached", core_);
+  return core_.db.getNumberOfGroups() >= core_.globals.options.maxGroups;
 }
 
 std::uint32_t GroupManager::getRemainingMemberCapacity(std::uint32_t groupId) const {
-  yul::unbuilt("kgx::core::GroupManager::getRemainingMemberCapacity", groupId);
+  const std::uint32_t limit = core_.globals.options.maxMembersPerGroup;
+  return limit - std::min(limit, core_.db.getTableSize(groupId, TableId::GroupMembers));
 }
 
 }  // namespace kgx::core

@@ -23,6 +23,8 @@ class MemberRecords;
 // its own: a group is a row and its tables of records.
 class GroupManager {
  public:
+  static constexpr char logName[] = "KGX::core::GroupManager";
+
   struct Neighbours {
     const Profile& profile;
     database::DatabaseManager& db;

@@ -12,6 +12,11 @@ class GroupRepairs : public yul::Concern<GroupManager> {
 
   void createMissingConversationLabels();
   bool kgxContactMigration();
+
+ private:
+  void prv_migrateContact(std::uint32_t groupId, std::int64_t registrationId, std::uint64_t time,
+                          const Pin& member);
+  bool prv_repairGroupsWithZeroPins();
 };
 
 }  // namespace kgx::core

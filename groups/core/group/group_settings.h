@@ -23,6 +23,11 @@ class GroupSettings : public yul::Concern<GroupManager> {
                        const std::optional<Pin>& author = {});
   bool updateGroupDescription(const data::Group& group, const std::string& description,
                               const std::optional<Pin>& author = {});
+
+ private:
+  bool prv_changeIcon(const data::Group& group, const JsonObject& element, sync::SyncQueue& queue);
+  void prv_changeFlags(const data::Group& group, const JsonObject& element, sync::SyncQueue& queue);
+  void prv_changeTexts(const data::Group& group, const JsonObject& element, sync::SyncQueue& queue);
 };
 
 }  // namespace kgx::core

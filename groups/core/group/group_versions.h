@@ -13,6 +13,10 @@ class GroupVersions : public yul::Concern<GroupManager> {
 
   void updateKgxServiceVersion();  // in every group
   database::Record localVersionRecord() const;
+
+ private:
+  void prv_createVersionRecord(std::uint32_t groupId);
+  bool prv_updateGroupVersion(std::uint32_t groupId, std::uint32_t previous);  // 0: there was none
 };
 
 }  // namespace kgx::core

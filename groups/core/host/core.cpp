@@ -78,7 +78,7 @@ void Core::prv_initialize() {
   }
   YUL_LOG(5) << logName << "::prv_initialize "
              << "transport connection established and profile validated";
-  yul::whenBuilt([this] { core_.groups.versions->updateKgxServiceVersion(); });
+  core_.groups.versions->updateKgxServiceVersion();
   core_.syncSender.sendPingMessages(pingInterval);
   initialised_ = true;
 }
@@ -86,7 +86,7 @@ void Core::prv_initialize() {
 void Core::retryToSendUnackedMessages() {
   YUL_LOG(5) << logName << "::pro_retryToSendUnackedMessages";
   if (!transportConnected_) return;
-  yul::whenBuilt([this] { core_.membership.checkOutOfCoverageThreshold(); });
+  core_.membership.checkOutOfCoverageThreshold();
   for (auto* sender : prv_senders()) yul::guarded(logName, [&] { sender->resumeSending(); });
 }
 
@@ -111,7 +111,7 @@ void Core::processProfileUpdates(std::uint32_t changes) {
     YUL_LOG(5) << logName << ": setup not complete registrationId=" << 0;
     return;
   }
-  yul::whenBuilt([&] { prv_updateSelf(changes); });
+  prv_updateSelf(changes);
 }
 
 void Core::prv_onSetupStateChanged() {

@@ -14,7 +14,6 @@
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
-#include "runtime/unbuilt.h"
 
 namespace kgx::core {
 
@@ -79,11 +78,11 @@ void Engine::prv_startUp(const Options& options, const Setup& setup) {
   }
 
   globals.initialize();
-  yul::whenBuilt([this] { groups.repairs->createMissingConversationLabels(); });
+  groups.repairs->createMissingConversationLabels();
   conversations.upgrades->upgradeLatestMessageDetails();
   chats.upgrade->upgradeChatsTable();
   conversations.upgrades->upgradeConvTtl();
-  yul::whenBuilt([this] { groups.repairs->kgxContactMigration(); });
+  groups.repairs->kgxContactMigration();
 
   retryTimer_ = outside.loop.schedulePeriodic(
       [this] { yul::guarded(logName, [this] { hub.retryToSendUnackedMessages(); }); },

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <vector>
 
 #include "groups/forward.h"
@@ -27,13 +28,20 @@ class StartupManager {
   };
 
   StartupManager(Neighbours neighbours, Options options);
+  ~StartupManager();
   StartupManager(const StartupManager&) = delete;
   StartupManager& operator=(const StartupManager&) = delete;
 
   const Options options;
 
  private:
-  [[maybe_unused]] const Neighbours core_;
+  void prv_schedule(std::chrono::milliseconds delay);
+  void prv_delayedAfterStartActvities();
+
+  const Neighbours core_;
+  std::size_t current_ = 0;  // of the activities
+  std::uint16_t runs_ = 0;
+  std::shared_ptr<yul::io::TimerTask> timer_;
 };
 
 }  // namespace kgx::core

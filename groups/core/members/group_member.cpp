@@ -1,11 +1,11 @@
 #include "groups/core/members/group_member.h"
 
-#include "runtime/unbuilt.h"
+#include "runtime/json/writer.h"
 
 namespace kgx::data {
 
 void GroupMember::toJson(JsonWriter& element) const {
-  yul::unbuilt("kgx::data::GroupMember::toJson", element);
+  element.add("uri", uri.text()).add("isAdmin", isAdmin).add("noLongerMember", isQuestionable);
 }
 
 }  // namespace kgx::data

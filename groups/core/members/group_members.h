@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
+#include "groups/core/group/group.h"
 #include "groups/core/group/group_manager.h"
 #include "groups/core/members/group_member.h"
 #include "groups/core/ui/request.h"
@@ -36,6 +38,11 @@ class GroupMembers : public yul::Concern<GroupManager> {
   void addGroupMembers(const utils::MemberSet& added);
   void removeGroupMembers(const utils::MemberSet& remaining);
   void updateGroupMemberPins(const utils::MemberSet& changed);
+
+ private:
+  bool prv_groupMemberAdminAddRemove(const Pin& member, const data::Group& group, bool add);
+  void prv_deleteRecordsOf(const data::Group& group, const Pin& member);
+  std::optional<data::Group> prv_groupOf(const utils::MemberSet& members, const char* operation);
 };
 
 }  // namespace kgx::core

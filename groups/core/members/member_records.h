@@ -18,6 +18,7 @@ class MemberRecords : public yul::Concern<GroupManager> {
   // Writes the user's own; nothing when he is in the group already, or that failed.
   std::optional<data::GroupMember> addSelfToGroup(const data::Group& group,
                                                   const data::Contact& self, bool isAdmin);
+  void describeSelf(sync::SyncQueue& queue, const data::Contact& self, bool isAdmin) const;
   void addResolutionOfSelf(const data::Group& group, bool sendToAll);  // the size of his screen
 
   // Sends those of the members whom another one misses.

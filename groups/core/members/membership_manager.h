@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <memory>
 #include <string>
 
 #include "groups/forward.h"
@@ -28,6 +30,7 @@ class MembershipManager {
   };
 
   MembershipManager(Neighbours neighbours, Options options);
+  ~MembershipManager();
   MembershipManager(const MembershipManager&) = delete;
   MembershipManager& operator=(const MembershipManager&) = delete;
 
@@ -39,7 +42,16 @@ class MembershipManager {
   const Options options;
 
  private:
+  bool prv_isDue(std::uint64_t lastRequest, std::uint64_t lastResponse) const;
+  void prv_sendMembershipRequest(std::uint32_t groupId, const std::string& serverGroupId,
+                                 RequestReason::type reason, std::uint64_t lastRequest);
+  void prv_handleMembershipResponse(const std::string& serverGroupId, const JsonObject* answer);
+  void prv_setInterval(std::uint64_t interval);
+  void prv_follow(const utils::MemberSet& listed);
+
   const Neighbours core_;
+  std::uint64_t requestInterval_;                                          // the server may set it
+  std::map<std::uint32_t, std::shared_ptr<yul::io::TimerTask>> requests_;  // to come, by group
 };
 
 }  // namespace kgx::core

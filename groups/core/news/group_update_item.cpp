@@ -2,8 +2,9 @@
 
 #include "groups/common/data_buffer.h"
 #include "groups/common/errors.h"
+#include "groups/common/uri.h"
+#include "runtime/json/writer.h"
 #include "runtime/log/log.h"
-#include "runtime/unbuilt.h"
 
 namespace kgx::data {
 
@@ -131,8 +132,35 @@ std::optional<GroupUpdateItem> GroupUpdateItem::fromBytes(std::uint32_t groupId,
   return {};
 }
 
+// One that names a PIN alone becomes that of the member.
+std::string GroupUpdateItem::prv_getContactUri() const try {
+  const auto uri = utils::Uri::parse(contactUri);
+  if (uri.text().find_first_of("+-") != std::string::npos) return contactUri;
+  return utils::Uri::member(uri.getPin(), groupId).text();
+} catch (const utils::invalid_uri& e) {
+  YUL_LOG(2) << logName << "::prv_getContactUri - get contactUri: " << e.what();
+  return contactUri;
+}
+
 void GroupUpdateItem::toJson(JsonWriter& element) const {
-  yul::unbuilt("kgx::data::GroupUpdateItem::toJson", element);
+  constexpr const char* names[] = {
+      "SomebodyNewJoinsTheGroup", "PicturePost",       "PictureCommentPost", "ListItemNew",
+      "ListItemChange",           "ListItemCompleted", "ListItemDeleted",    "ListCommentPost",
+      "PictureCaptionChange",     "PictureLike",       "CalendarEventNew",   "CalendarEventChange"};
+  element.add("groupUri", utils::makeGroupUri(groupId))
+      .addOptional("itemId", itemId)
+      .addQuoted("timestamp", timestamp / 1000)
+      .addOptional("messageId", messageId)
+      .addOptional("groupListUri", groupListUri)
+      .add("updateId", updateId)
+      .addOptional("pictureUri", pictureUri)
+      .add("updateType", updateType < std::size(names) ? names[updateType] : "ERROR")
+      .add("contactName", nameResolver(groupId, contactPin))
+      .add("contactUri", prv_getContactUri())
+      .add("isUnread", isUnread)
+      .addOptional("calendarAppointmentUri", calendarAppointmentUri)
+      .addOptional("name", name)
+      .addOptional("itemName", itemName);
 }
 
 }  // namespace kgx::data

@@ -55,6 +55,9 @@ struct GroupUpdateItem {
   std::string toBytes() const;
   static std::optional<GroupUpdateItem> fromBytes(std::uint32_t groupId, NameResolver nameResolver,
                                                   const std::string& bytes, std::string updateId);
+
+ private:
+  std::string prv_getContactUri() const;
 };
 
 }  // namespace kgx::data

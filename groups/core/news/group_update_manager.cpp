@@ -1,27 +1,172 @@
 #include "groups/core/news/group_update_manager.h"
 
-#include "runtime/unbuilt.h"
+#include <utility>
+
+#include "groups/common/text.h"
+#include "groups/core/contacts/contact_manager.h"
+#include "groups/core/news/notification_manager.h"
+#include "groups/core/ui/response_manager.h"
+#include "groups/storage/database_manager.h"
+#include "runtime/log/log.h"
+#include "runtime/os/random.h"
 
 namespace kgx::core {
+namespace {
+
+using data::GroupUpdateItem;
+using Type = data::GroupUpdateType;
+
+constexpr char logName[] = "KGX::core::GroupUpdateManager";
+constexpr std::uint32_t maxRead = 50, slack = 20;
+constexpr std::uint64_t longestKept = std::uint64_t{28} * 86400 * 1000;
+
+bool raisesMarks(const GroupUpdateItem& item) {
+  return item.updateType != Type::SomebodyNewJoinsTheGroup;
+}
+
+// What the entry is about; its type allows one of these at most.
+std::string referenceOf(const GroupUpdateItem& item) {
+  return item.pictureUri.value_or(
+      item.groupListUri.value_or(item.calendarAppointmentUri.value_or("")));
+}
+
+}  // namespace
 
 GroupUpdateManager::GroupUpdateManager(Neighbours neighbours) : core_(neighbours) {}
 
-void GroupUpdateManager::sendUpdate(data::GroupUpdateItem item) {
-  yul::unbuilt("kgx::core::GroupUpdateManager::sendUpdate", item, core_);
+std::string GroupUpdateManager::prv_createUpdateKey(std::uint32_t groupId) const {
+  std::string key;
+  do {
+    key = "Update-" + std::to_string(utils::nowMs()) +
+          utils::toString(std::uniform_int_distribution(0, 100)(yul::random::generator()));
+  } while (core_.db.hasRecord(groupId, tables::updates, key));
+  return key;
+}
+
+void GroupUpdateManager::sendUpdate(GroupUpdateItem item) {
+  const std::uint64_t joinTime = core_.db.getSelfJoinTimeForGroup(item.groupId);
+  item.timestamp = std::min(item.timestamp, utils::nowMs());
+  if (joinTime && item.timestamp >= joinTime) {
+    item.updateId = prv_createUpdateKey(item.groupId);
+    item.isUnread = true;
+    item.nameResolver = [this](std::uint32_t groupId, const Pin& member) {
+      return core_.contacts.getContactNameFromPin(groupId, member);
+    };
+    if (!core_.db.addUpdate(item.groupId, item)) {
+      YUL_LOG(2) << logName << "::sendUpdate: failed to add update for group id=" << item.groupId;
+      return;
+    }
+    prv_announce(item);
+  }
+  prv_cleanUpdates(item.groupId);
+}
+
+void GroupUpdateManager::prv_announce(const GroupUpdateItem& item) {
+  const auto group = core_.db.readGroup(item.groupId);
+  if (!group) return;
+  core_.ui.sendList(ListKind::listAdd, item, group->uri());
+  core_.ui.sendList(ListKind::listAdd, item, allGroups);
+  core_.ui.sendList(ListKind::listChange, *group);
+  if (!raisesMarks(item)) return;
+  auto& marks = core_.notifications;
+  if (!group->ignoreUpdatesForThisGroup()) {
+    marks.addGlobalSplat(unread::updates, marks.getGlobalSplatCount(unread::updates) + 1);
+  }
+  marks.addGlobalSplat(unread::groups);
+}
+
+void GroupUpdateManager::prv_cleanUpdates(std::uint32_t groupId) {
+  constexpr char operation[] = "::prv_cleanUpdates: ";
+  if (core_.db.getUpdateCount(groupId) < maxRead + slack) return;
+  Updates newest, all;
+  const auto oldest = core_.db.getGroupUpdates(groupId, {.limit = maxRead}, newest);
+  if (!oldest) {
+    YUL_LOG(2) << logName << operation << "unable to get updates";
+    return;
+  }
+  YUL_LOG(5) << logName << operation << "retrieved " << newest.size() << " updates.";
+  core_.db.getGroupUpdates(groupId, {}, all);
+  if (!core_.db.deleteExpiredRecords(groupId, tables::updates,
+                                     std::max(*oldest, utils::nowMs() - longestKept))) {
+    YUL_LOG(3) << logName << operation << "Unable to remove old updates from database";
+    return;
+  }
+  std::erase_if(all, [&](const auto& item) {
+    return core_.db.hasRecord(groupId, tables::updates, item.updateId);
+  });
+  core_.ui.sendList(ListKind::listRemove, all, data::Group::makeUri(groupId));
+}
+
+// After the clock was set back.
+bool GroupUpdateManager::prv_mendTimes(Updates& items) {
+  const std::uint64_t now = utils::nowMs();
+  for (auto& item : items) {
+    if (item.timestamp <= now) continue;
+    item.timestamp = now;
+    if (!core_.db.updateGroupUpdateItem(item.groupId, item)) {
+      YUL_LOG(2) << logName << "::prv_setUpdateDisplayNames: Failed to update record in database";
+      return false;
+    }
+  }
+  return true;
 }
 
 bool GroupUpdateManager::getUpdates(std::uint32_t groupId, Updates& items) {
-  yul::unbuilt("kgx::core::GroupUpdateManager::getUpdates", groupId, items);
+  if (!core_.db.getGroupUpdates(groupId, {.limit = maxRead}, items)) {
+    YUL_LOG(2) << logName << "::getUpdates: unable to get updates";
+    return false;
+  }
+  YUL_LOG(6) << logName << "::getUpdates: retrieved " << items.size() << " updates.";
+  return prv_mendTimes(items);
 }
 
 bool GroupUpdateManager::getUpdates(std::uint32_t groupId,
                                     const std::vector<std::string>& updateIds, Updates& items) {
-  yul::unbuilt("kgx::core::GroupUpdateManager::getUpdates", groupId, updateIds, items);
+  if (!core_.db.getGroupUpdatesById(groupId, updateIds, items)) {
+    YUL_LOG(2) << logName << "::getUpdates: unable to get updates by id";
+    return false;
+  }
+  YUL_LOG(5) << logName << "::getUpdates: retrieved " << items.size() << " updates by id.";
+  return prv_mendTimes(items);
 }
 
 bool GroupUpdateManager::clearSplatUpdates(const std::optional<std::string>& groupUri,
                                            const std::optional<std::string>& updateId) {
-  yul::unbuilt("kgx::core::GroupUpdateManager::clearSplatUpdates", groupUri, updateId);
+  const auto fail = [](const std::string& text) {
+    YUL_LOG(2) << logName << "::clearSplatUpdates: " << text;
+    return false;
+  };
+  std::vector<data::Group> groups;
+  if (groupUri) {
+    const auto group = core_.db.getGroupByUri(*groupUri);
+    if (!group) return fail("failed to find group - " + *groupUri);
+    if (group->ignoreUpdatesForThisGroup())
+      return fail("ignoring updates for group - " + *groupUri);
+    groups.push_back(*group);
+  } else if (!core_.db.readGroups(groups)) {
+    return fail("failed to look up groups");
+  }
+
+  std::uint32_t total = 0;
+  bool found = false;
+  for (const auto& group : groups) {
+    if (found || group.ignoreUpdatesForThisGroup()) continue;
+    Updates items;
+    updateId ? getUpdates(group.id(), {*updateId}, items) : getUpdates(group.id(), items);
+    found = updateId && !items.empty();
+    for (auto& item : items) {
+      if (!std::exchange(item.isUnread, false)) continue;
+      if (!core_.db.updateGroupUpdateItem(group.id(), item))
+        return fail("failed to update record in database");
+      core_.ui.sendList(ListKind::listChange, item, group.uri());
+      if (raisesMarks(item))
+        total += core_.db.setUnseenUpdatesContributor(group.id(), referenceOf(item), false);
+    }
+  }
+  if (updateId && !found) return fail("failed to find update - " + *updateId);
+  groupUri || updateId ? core_.notifications.decrementGlobalSplatCount(unread::updates, total)
+                       : core_.notifications.removeGlobalSplat(unread::updates);
+  return true;
 }
 
 }  // namespace kgx::core

@@ -14,6 +14,8 @@ namespace kgx::core {
 class GroupUpdateManager {
  public:
   using Updates = std::vector<data::GroupUpdateItem>;
+  static constexpr char allGroups[] = "0";  // the id of the list that has all entries
+
   struct Neighbours {
     database::DatabaseManager& db;
     ResponseManager& ui;
@@ -37,6 +39,11 @@ class GroupUpdateManager {
                          const std::optional<std::string>& updateId = {});
 
  private:
+  std::string prv_createUpdateKey(std::uint32_t groupId) const;
+  void prv_announce(const data::GroupUpdateItem& item);
+  void prv_cleanUpdates(std::uint32_t groupId);
+  bool prv_mendTimes(Updates& items);
+
   const Neighbours core_;
 };
 

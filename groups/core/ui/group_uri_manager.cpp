@@ -1,34 +1,39 @@
 #include "groups/core/ui/group_uri_manager.h"
 
-#include "runtime/unbuilt.h"
+#include "groups/core/ui/response_manager.h"
+#include "runtime/json/writer.h"
+#include "runtime/log/log.h"
 
-namespace kgx::core {
+namespace kgx {
 
-GroupUriManager::GroupUriManager(Neighbours neighbours, Options options)
-    : options(std::move(options)), core_(neighbours) {}
-
-}  // namespace kgx::core
-
-namespace kgx::data {
-
-void GroupUri::toJson(JsonWriter& element) const {
-  yul::unbuilt("kgx::data::GroupUri::toJson", element);
+void data::GroupUri::toJson(JsonWriter& element) const {
+  element.addQuoted("id", id).add(type, uri);
 }
 
-}  // namespace kgx::data
+namespace core {
 
-namespace kgx::core {
+GroupUriManager::GroupUriManager(Neighbours neighbours, Options options)
+    : options(options), core_(neighbours), enabled_(options.enabled) {}
 
 void GroupUriManager::add(const data::GroupUri& entry) {
-  yul::unbuilt("kgx::core::GroupUriManager::add", entry, core_);
+  if (!enabled_) {
+    YUL_LOG(6) << "KGX::core::GroupUriManager::add: mapping is disabled";
+    return;
+  }
+  entries_.insert_or_assign(entry.id, entry);
+  core_.ui.sendList(ListKind::listAdd, entry);
 }
 
 void GroupUriManager::loadAll(std::vector<data::GroupUri>& entries) const {
-  yul::unbuilt("kgx::core::GroupUriManager::loadAll", entries);
+  for (const auto& [id, entry] : entries_) entries.push_back(entry);
 }
 
 void GroupUriManager::setEnabled(bool enabled) {
-  yul::unbuilt("kgx::core::GroupUriManager::setEnabled", enabled);
+  enabled_ = enabled;
+  if (enabled) return;
+  entries_.clear();
+  core_.ui.sendEmptyList(data::GroupUri::listType);
 }
 
-}  // namespace kgx::core
+}  // namespace core
+}  // namespace kgx

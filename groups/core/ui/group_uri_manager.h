@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -44,6 +45,8 @@ class GroupUriManager {
 
  private:
   const Neighbours core_;
+  bool enabled_;
+  std::map<std::uint32_t, data::GroupUri> entries_;
 };
 
 }  // namespace kgx::core

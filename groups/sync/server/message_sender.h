@@ -6,6 +6,7 @@
 #include <string>
 
 #include "groups/forward.h"
+#include "groups/storage/outbox/persisted_interface.h"
 #include "ports/relay/message.h"
 #include "protocol/groups/shared_group.h"
 
@@ -47,6 +48,9 @@ class MessageSender {
   void sendHvxError(yul::hvx::DeliveryInfo::Error::type error);  // to the core
 
  private:
+  bool prv_isRegistered(const char* operation) const;
+  bool prv_send(const yul::yul_im::MessageTle& message, database::UnsentMessage stored);
+
   const Neighbours core_;
 };
 

@@ -6,6 +6,10 @@
 #include "groups/storage/outbox/persisted_connection.h"
 #include "ports/relay/message.h"
 
+namespace yul::yul_im {
+struct SharedGroupRecoveryPeerHandshake;
+}
+
 namespace kgx::proxy {
 
 // The engine's end of what goes through the core: its requests to the messaging server, and
@@ -26,6 +30,10 @@ class PersistedProxy : public database::PersistedConnection {
 
   PersistedProxy(Neighbours neighbours, Options options);
 
+  // Stores and sends a message with its subtype, data and what else is its own. True also for one
+  // that has expired or is on its way already; false when it lacks the keys of its kind.
+  bool send(database::UnsentMessage message);
+
   // The content is unsent::yulIm or unsent::cmime.
   void handleInboundMessage(std::string_view content, const yul::hvx::Endpoint& from,
                             std::string_view bytes);
@@ -33,7 +41,18 @@ class PersistedProxy : public database::PersistedConnection {
   const Options options;
 
  private:
+  enum class Turn { Now, Later, Never, Invalid };
+
+  Turn prv_turnOf(const database::UnsentMessage& message);
+  std::string pro_sendOutboundMessage(const database::UnsentMessage& message);  // the result's name
+  void prv_handleOutboundMessageResponse(std::uint32_t messageId, const std::string& result);
   bool pro_retry() override;
+
+  void prv_handleYulIm(const yul::hvx::Endpoint& from, std::string_view frame);
+  void prv_handleHandshake(const Pin& peer,
+                           const yul::yul_im::SharedGroupRecoveryPeerHandshake& handshake);
+  void prv_handleCmime(const yul::hvx::Endpoint& from, std::string_view message);
+  void prv_requestDone(const char* subtype, const std::optional<std::string>& foreignKey = {});
 
   const Neighbours core_;
 };
