@@ -142,7 +142,8 @@ bool groupClearSplatListItem(const HandleRequest& in) {
 
 bool groupClearSplatEventUpcoming(const HandleRequest& in) {
   const std::string uri = in.text("eventUpcomingUri"), groupUri = in.text("groupUri");
-  const auto appointment = in.core.calendar.getGroupCalendarAppointment(groupUri, uri, false);
+  const auto appointment =
+      in.core.calendar.getGroupCalendarAppointment(data::Group::getGroupIdFromUri(groupUri), uri);
   if (!appointment) {
     YUL_LOG(2) << logName << "::groupClearSplatEventUpcoming can't load appointment " << uri;
     return false;

@@ -2,18 +2,26 @@
 
 #include <chrono>
 #include <cstdint>
-#include <map>
+#include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "groups/analytics/group_emitter.h"
 #include "groups/forward.h"
 #include "groups/media/appointments/group_calendar.h"
 
 namespace kgx::core {
 
+class AppointmentEditing;
+class AppointmentLimiter;
+class UpcomingEvents;
+
 // The calendars of groups: stores and shows appointments, and which of them come next.
 class GroupCalendarManager {
  public:
+  static constexpr char logName[] = "KGX::core::GroupCalendarManager";
+  using Appointment = data::GroupCalendar;
   struct Neighbours {
     yul::io::AsyncLoop& loop;
     const Profile& profile;
@@ -32,12 +40,17 @@ class GroupCalendarManager {
   };
 
   GroupCalendarManager(Neighbours neighbours, Options options);
+  ~GroupCalendarManager();
   GroupCalendarManager(const GroupCalendarManager&) = delete;
   GroupCalendarManager& operator=(const GroupCalendarManager&) = delete;
 
-  std::optional<data::GroupCalendar> getGroupCalendarAppointment(const std::string& groupUri,
-                                                                 const std::string& uri,
-                                                                 bool upcomingOnly);
+  // Gives it a new sync version.
+  std::optional<Appointment> getGroupCalendarAppointment(std::uint32_t groupId,
+                                                         const std::string& uri);
+  // Those with these URIs, or all; what ended over a year ago is deleted instead. When limited,
+  // those beyond the send capacity are shown later.
+  bool getGroupCalendarAppointments(std::uint32_t groupId, std::vector<Appointment>& appointments,
+                                    const std::vector<std::string>& uris, bool limited = false);
   void clearCalendarDataForGroup(std::uint32_t groupId);  // what is held in memory
 
   // Of other members; their records are stored or deleted already.
@@ -45,11 +58,30 @@ class GroupCalendarManager {
   bool handleIncomingCalendarChangeMessage(const sync::ReceivedRecord& in);
   bool handleIncomingCalendarRemoveMessage(const sync::ReceivedRecord& in);
 
-  const Options options;
+  // For its concerns.
+  std::optional<Appointment> read(std::uint32_t groupId, const database::Record& record,
+                                  std::string syncVersion = {}) const;
+  void storeSyncVersion(const Appointment& appointment);
+  void deleteSyncVersion(std::uint32_t groupId, const std::string& uri);
+  void report(metrics::Emitter::Event event, const Pin& author, const Appointment& appointment);
 
  private:
+  std::string prv_getSyncVersion(std::uint32_t groupId, const std::string& uri);
+  std::optional<Appointment> prv_readAsNew(std::uint32_t groupId, const database::Record& record);
+  std::optional<Appointment> prv_readReceived(const sync::ReceivedRecord& in,
+                                              const char* operation);
+  bool prv_deleteOldEvent(const Appointment& appointment);
+  bool prv_deleteHere(std::uint32_t groupId, const char* table, const std::string& key);
+  void prv_tellNews(const sync::ReceivedRecord& in, const Appointment& appointment);
+
   const Neighbours core_;
-  std::map<std::uint32_t, std::map<std::string, std::uint32_t>> groupEventMap_;
+
+ public:
+  const Options options;
+
+  const std::unique_ptr<AppointmentEditing> editing;  // by the user
+  const std::unique_ptr<UpcomingEvents> upcoming;
+  const std::unique_ptr<AppointmentLimiter> limiter;
 };
 
 }  // namespace kgx::core

@@ -1,23 +1,271 @@
 #include "groups/media/pictures/incoming_pictures.h"
 
-#include "runtime/unbuilt.h"
+#include <algorithm>
+#include <set>
+
+#include "groups/common/files.h"
+#include "groups/common/text.h"
+#include "groups/core/contacts/contact_manager.h"
+#include "groups/core/conversations/conversation_manager.h"
+#include "groups/core/news/group_update_manager.h"
+#include "groups/core/news/notification_manager.h"
+#include "groups/core/ui/group_uri_manager.h"
+#include "groups/core/ui/removed_element.h"
+#include "groups/media/pictures/gallery.h"
+#include "groups/media/pictures/picture_comments.h"
+#include "groups/media/pictures/picture_deletion.h"
+#include "groups/media/pictures/picture_files.h"
+#include "groups/media/transfers/persisted_picture_transfer_manager.h"
+#include "groups/storage/database_manager.h"
+#include "groups/sync/receiving/received_record.h"
+#include "runtime/io/async_loop.h"
+#include "runtime/log/log.h"
 
 namespace kgx::core {
 
-void IncomingPictures::handleIncomingPicture(const sync::ReceivedRecord& in) {
-  yul::unbuilt("kgx::core::IncomingPictures::handleIncomingPicture", in);
+namespace {
+
+using data::GroupPicture;
+using data::GroupUpdateType;
+using data::PictureId;
+using sync::ReceivedRecord;
+using sync::RecordOperation;
+using Event = metrics::Emitter::Event;
+
+constexpr auto& logName = PictureManager::logName;
+constexpr char onPicture[] = "::handleIncomingPicture: ";
+constexpr char onComment[] = "::handleIncomingPictureComment ";
+
+// A member's text names a picture only if it is that picture's one key.
+std::optional<PictureId> pictureNamed(std::uint32_t groupId, std::string_view key) {
+  const PictureId id{groupId, utils::toNumberOr<std::uint64_t>(key, 0)};
+  return id.timestamp && id.key() == key ? std::optional(id) : std::nullopt;
 }
 
-void IncomingPictures::handleIncomingPictureComment(const sync::ReceivedRecord& in) {
-  yul::unbuilt("kgx::core::IncomingPictures::handleIncomingPictureComment", in);
+data::GroupUpdateItem updateOf(GroupUpdateType::type type, const ReceivedRecord& in,
+                               const GroupPicture& picture) {
+  return {.groupId = in.groupId,
+          .timestamp = in.record.time,
+          .updateType = type,
+          .contactUri = picture.groupContactUri.text(),
+          .contactPin = in.record.pinCreator,
+          .pictureUri = picture.getUri(),
+          .name = picture.caption};
 }
 
-bool IncomingPictures::handleIncomingPhotosORecordMessage(const sync::ReceivedRecord& in) {
-  yul::unbuilt("kgx::core::IncomingPictures::handleIncomingPhotosORecordMessage", in);
+}  // namespace
+
+IncomingPictures::~IncomingPictures() {
+  if (refreshTimer_) refreshTimer_->cancel();
 }
 
-void IncomingPictures::downloadSucceeded(std::uint32_t groupId, std::uint64_t key) {
-  yul::unbuilt("kgx::core::IncomingPictures::downloadSucceeded", groupId, key);
+void IncomingPictures::handleIncomingPicture(const ReceivedRecord& in) {
+  const auto group = core_.db.readGroup(in.groupId);
+  if (!group) {
+    YUL_LOG(3) << logName << onPicture << "cannot get group with id=" << in.groupId;
+    return;
+  }
+  const auto id = pictureNamed(in.groupId, in.record.key);
+  if (!id || (in.table != tables::pictures && in.table != tables::pictureCaptions)) {
+    YUL_LOG(2) << logName << onPicture << "bad table name or key";
+    return;
+  }
+  YUL_LOG(6) << logName << onPicture << "Received photo record for group=" << in.groupId
+             << " table=" << in.table << " timestamp=" << id->timestamp
+             << " op=" << static_cast<int>(in.operation);
+  if (in.operation == RecordOperation::Deleted) {
+    if (in.table == tables::pictures) owner_.deletion->handleIncomingDeletion(*id);
+    return;
+  }
+  const bool isNew = in.operation == RecordOperation::Created;
+  if (isNew)
+    owner_.deletion->deleteOldPicturesIfAtLimit(*group, true, PictureDeletion::pictureLimit);
+
+  const auto picture = prv_joinHalves(in, *id);
+  if (!picture) return;
+  owner_.gallery->report(Event::PictureShare, in.record.pinCreator, *group, *picture);
+  if (id->timestamp < core_.db.getSelfJoinTimeForGroup(in.groupId)) {
+    prv_remember({*id, true});
+  } else {
+    prv_announcePicture(in, *group, *picture);
+  }
+  if (isNew) owner_.gallery->clearDeletePictureFromMessageAppInvokedFlag(*group);
+  YUL_LOG(6) << logName << onPicture << "Processed photo record for group=" << in.groupId
+             << " table=" << in.table << " timestamp=" << id->timestamp;
+}
+
+// The picture, if both records are here now. The thumbnail's brings the files.
+std::optional<GroupPicture> IncomingPictures::prv_joinHalves(const ReceivedRecord& in,
+                                                             PictureId id) {
+  const bool isImage = in.table == tables::pictures;
+  auto picture = owner_.gallery->getGroupPicture(id, true);
+  if (!picture || (isImage && !owner_.files->restoreFiles(*picture))) return {};
+  for (const char* half : {tables::pictures, tables::pictureCaptions}) {
+    if (core_.db.hasRecord(id.groupId, half, id.key())) continue;
+    YUL_LOG(6) << logName << onPicture << half << " record not yet received";
+    return {};
+  }
+  return picture;
+}
+
+void IncomingPictures::prv_announcePicture(const ReceivedRecord& in, const data::Group& group,
+                                           const GroupPicture& picture) {
+  core_.uris.add({in.messageId, "pictureUri", picture.getUri()});
+  // One that is in a chat is unread there.
+  const bool inChat = picture.conversation &&
+                      core_.conversations.getConversation(group.id(), *picture.conversation);
+  if (!inChat) core_.notifications.addPictureSplat(group, picture, picture.timestamp);
+
+  const bool isNew = in.operation == RecordOperation::Created;
+  owner_.gallery->sendPicture(isNew ? ListKind::listAdd : ListKind::listChange, picture);
+  if (isNew) owner_.comments->sendPictureCommentListAll(picture.id());
+  if (isNew && inChat) return;
+
+  auto update = updateOf(
+      isNew ? GroupUpdateType::PicturePost : GroupUpdateType::PictureCaptionChange, in, picture);
+  if (!isNew) update.messageId = in.record.key;
+  core_.updates.sendUpdate(std::move(update));
+}
+
+bool IncomingPictures::handleIncomingPhotosORecordMessage(const ReceivedRecord& in) {
+  constexpr char here[] = "::handleIncomingPhotosORecordMessage: ";
+  const auto id = pictureNamed(in.groupId, in.record.key);
+  if (!id || !in.record.text() || in.table != tables::pictureFiles) {
+    YUL_LOG(2) << logName << here << "Failed to retrieve fileId for groupId=" << in.groupId;
+    return false;
+  }
+  YUL_LOG(7) << logName << here << "starting download for " << id->timestamp;
+  core_.transfers.downloadGroupPicture(*id, owner_.files->getPicturePaths(*id).picture,
+                                       *in.record.text());
+  return true;
+}
+
+void IncomingPictures::downloadSucceeded(PictureId id) {
+  constexpr char here[] = "::downloadSucceeded: ";
+  auto picture = owner_.gallery->getGroupPicture(id);
+  if (!picture) {
+    YUL_LOG(2) << logName << here << "unable to find picture record";
+    return;
+  }
+  const auto [full, thumbnail] = owner_.files->getPicturePaths(id);
+  if (!utils::file::exists(thumbnail) &&
+      owner_.files->createThumbnailPicture(full, {}, thumbnail) != data::PictureStatus::Succeeded) {
+    YUL_LOG(2) << logName << here << "could not make thumbnail picture";
+  }
+  if (ResendEntry* waiting = prv_findResendEntry({id, false})) {
+    waiting->resendPictures = true;
+    YUL_LOG(6) << logName << here << "picture scheduled for resend groupId=" << id.groupId
+               << " key=" << id.timestamp;
+    return;
+  }
+  picture->refreshed = true;
+  owner_.gallery->sendPicture(ListKind::listChange, *picture);
+}
+
+void IncomingPictures::handleIncomingPictureComment(const ReceivedRecord& in) {
+  YUL_LOG(6) << logName << onComment << "groupId=" << in.groupId
+             << " tableName=" << utils::escape(in.table) << " record=" << in.record
+             << " opType=" << static_cast<int>(in.operation);
+  constexpr std::string_view prefix = tables::pictureComments;
+  const auto id = in.table.starts_with(prefix)
+                      ? pictureNamed(in.groupId, in.table.substr(prefix.size()))
+                      : std::nullopt;
+  if (!id) {
+    YUL_LOG(2) << logName << onComment << "bad PHOTOS:K table name";
+    return;
+  }
+  const auto group = core_.db.readGroup(in.groupId);
+  if (!group) {
+    YUL_LOG(2) << logName << onComment << "cannot get group " << in.groupId;
+    return;
+  }
+  if (in.operation != RecordOperation::Deleted) return prv_handleComment(in, *group, *id);
+
+  core_.notifications.removePictureCommentSplat(*group, id->uri());
+  core_.ui.sendList(ListKind::listRemove,
+                    data::RemovedElement<data::GroupPictureComment>{"messageId", in.record.key},
+                    id->uri());
+}
+
+void IncomingPictures::prv_handleComment(const ReceivedRecord& in, const data::Group& group,
+                                         PictureId id) {
+  const auto comment = data::GroupPictureComment::fromRecord(
+      core_.contacts.getContactURI(in.groupId, in.record), in.record);
+  const auto picture = owner_.gallery->getGroupPicture(id);
+  if (!comment || !picture || in.record.pinCreator == Pin()) {
+    YUL_LOG(2) << logName << onComment
+               << (!comment   ? "cannot get GroupPictureComment"
+                   : !picture ? "cannot get picture " + id.uri()
+                              : "invalid pin");
+    return;
+  }
+
+  if (in.record.time < core_.db.getSelfJoinTimeForGroup(in.groupId)) {
+    YUL_LOG(7) << logName << onComment
+               << "require resend picture comment for groupId=" << in.groupId
+               << ", with key=" << in.record.time;
+    prv_remember({id, false});
+  } else {
+    core_.uris.add({in.messageId, "pictureUri", id.uri()});
+    core_.notifications.addPictureCommentSplat(group, *picture, comment->timestamp);
+    core_.ui.sendList(ListKind::listAdd, *comment, id.uri());
+    owner_.gallery->sendPicture(ListKind::listChange, *picture);
+    auto update = updateOf(GroupUpdateType::PictureCommentPost, in, *picture);
+    update.contactUri = comment->senderUri.text();
+    update.messageId = comment->id;
+    core_.updates.sendUpdate(std::move(update));
+  }
+  owner_.gallery->report(Event::PictureComment, in.record.pinCreator, group, *picture, &*comment);
+  owner_.gallery->clearDeletePictureFromMessageAppInvokedFlag(group);
+}
+
+IncomingPictures::ResendEntry* IncomingPictures::prv_findResendEntry(const ResendEntry& like) {
+  const auto found = std::ranges::find_if(resendList_, [&](const ResendEntry& entry) {
+    return entry.id.groupId == like.id.groupId &&
+           (entry.resendPictures || like.resendPictures || entry.id.timestamp == like.id.timestamp);
+  });
+  return found == resendList_.end() ? nullptr : &*found;
+}
+
+// The first entry decides how long all wait.
+void IncomingPictures::prv_remember(const ResendEntry& entry) {
+  const bool pictures = entry.resendPictures;
+  if (ResendEntry* found = prv_findResendEntry(entry)) {
+    found->resendPictures |= pictures;
+    return;
+  }
+  YUL_LOG(pictures ? 7 : 6) << logName << (pictures ? onPicture : onComment)
+                            << (pictures ? "schedule resend picture for groupId="
+                                         : "schedule resend picture comments for groupId=")
+                            << entry.id.groupId << ", with key=" << entry.id.timestamp;
+  resendList_.push_back(entry);
+  if (refreshTimer_) return;
+  refreshTimer_ = core_.loop.schedule(
+      [this] { yul::guarded(logName, [this] { prv_refreshStalePictures(); }); },
+      pictures ? "PictureManager_resendPictures" : "PictureManager_resendPictureComments",
+      std::chrono::seconds(pictures ? 30 : 5));
+}
+
+void IncomingPictures::prv_refreshStalePictures() {
+  constexpr char here[] = "::prv_refreshStalePictures: ";
+  refreshTimer_.reset();
+  auto entries = std::exchange(resendList_, {});
+
+  std::set<std::uint32_t> listed;
+  for (const auto& [id, resendPictures] : entries) {
+    if (!resendPictures || !listed.insert(id.groupId).second) continue;
+    YUL_LOG(7) << logName << here << "resend pictures for groupId=" << id.groupId;
+    owner_.gallery->sendPictureListAll(id.groupId);
+  }
+  for (; !entries.empty(); entries.pop_back()) {
+    const PictureId id = entries.back().id;
+    YUL_LOG(7) << logName << here << "resend picture comments for groupId=" << id.groupId
+               << ", and key " << id.timestamp;
+    owner_.comments->sendPictureCommentListAll(id);
+    if (listed.contains(id.groupId)) continue;
+    if (const auto picture = owner_.gallery->getGroupPicture(id))
+      owner_.gallery->sendPicture(ListKind::listChange, *picture);
+  }
 }
 
 }  // namespace kgx::core

@@ -1,23 +1,50 @@
 #pragma once
 
-#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
 
 #include "groups/forward.h"
+#include "groups/media/pictures/group_picture.h"
 #include "groups/media/pictures/picture_manager.h"
 #include "runtime/concern.h"
 
 namespace kgx::core {
 
-// Shows the pictures and comments of other members; their records are stored already.
+// Shows the pictures and comments of other members; their records are stored already. Those from
+// before the user joined come in a flood, and are shown together a little later.
 class IncomingPictures : public yul::Concern<PictureManager> {
  public:
   using Concern::Concern;
+  ~IncomingPictures();
 
-  void handleIncomingPicture(const sync::ReceivedRecord& in);  // its thumbnail or its caption
+  // Its thumbnail or its caption: whichever comes second shows it.
+  void handleIncomingPicture(const sync::ReceivedRecord& in);
   void handleIncomingPictureComment(const sync::ReceivedRecord& in);
   // Its id in the file store.
   bool handleIncomingPhotosORecordMessage(const sync::ReceivedRecord& in);
-  void downloadSucceeded(std::uint32_t groupId, std::uint64_t key);
+  void downloadSucceeded(data::PictureId id);
+
+ private:
+  // A picture whose comments are to be shown again.
+  struct ResendEntry {
+    data::PictureId id;
+    bool resendPictures;  // and all of its group, for which the entry then stands
+  };
+
+  std::optional<data::GroupPicture> prv_joinHalves(const sync::ReceivedRecord& in,
+                                                   data::PictureId id);
+  void prv_announcePicture(const sync::ReceivedRecord& in, const data::Group& group,
+                           const data::GroupPicture& picture);
+  void prv_handleComment(const sync::ReceivedRecord& in, const data::Group& group,
+                         data::PictureId id);
+
+  ResendEntry* prv_findResendEntry(const ResendEntry& like);
+  void prv_remember(const ResendEntry& entry);
+  void prv_refreshStalePictures();
+
+  std::vector<ResendEntry> resendList_;
+  std::shared_ptr<yul::io::TimerTask> refreshTimer_;
 };
 
 }  // namespace kgx::core

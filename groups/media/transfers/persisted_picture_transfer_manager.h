@@ -2,13 +2,23 @@
 
 #include <chrono>
 #include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
 #include <string>
 
 #include "groups/forward.h"
+#include "groups/media/pictures/group_picture.h"
 #include "groups/storage/outbox/persisted_connection.h"
 #include "runtime/os/permissions.h"
 
+namespace kgx::image {
+struct PictureTransfer;
+}
+
 namespace kgx::core {
+
+class PictureTransferManager;
 
 // Moves pictures to and from the file store. Each transfer is stored, and tried again until it has
 // succeeded or is given up.
@@ -36,19 +46,40 @@ class PersistedPictureTransferManager : public database::PersistedConnection {
   };
 
   PersistedPictureTransferManager(Neighbours neighbours, Options options);
+  ~PersistedPictureTransferManager() override;
 
   // Makes the folder of the group's pictures, if it is missing.
   bool preparePictureDirectory(std::uint32_t groupId) const;
 
+  // Keeps a copy of the source; a little later that is resized into the file, which is uploaded.
+  void uploadGroupPicture(data::PictureId id, const std::filesystem::path& file,
+                          const std::filesystem::path& source);
+  void downloadGroupPicture(data::PictureId id, const std::filesystem::path& file,
+                            const std::string& fileId);
+  void cancelTransfers(data::PictureId id);
+
   // The server's answer to a request for access to a group's files.
   void handleGroupTokenAdded(const yul::yul_im::SharedGroupAccessResponse& response);
+
+  // For the running transfers: how one has ended.
+  void onTransferEnded(std::uint32_t requestId, const image::PictureTransfer& transfer,
+                       std::uint32_t status, const std::string& fileId);
 
   const Options options;
 
  private:
   bool pro_retry() override;
+  void prv_retry(database::UnsentMessage& message);
+  void prv_uploadGroupPicture(std::uint32_t messageId);
+  std::optional<database::UnsentMessage> prv_store(const image::PictureTransfer& transfer);
+  std::optional<image::PictureTransfer> prv_read(database::UnsentMessage& message);
+  void prv_start(database::UnsentMessage& message, std::uint32_t requestId);
+  bool prv_compressOriginalPicture(image::PictureTransfer& transfer);
+  void prv_handleErrors(std::uint32_t requestId, data::PictureId id, std::uint32_t status);
 
   const Neighbours core_;
+  const std::unique_ptr<PictureTransferManager> running_;
+  std::map<std::uint32_t, std::shared_ptr<yul::io::TimerTask>> uploadTimers_;  // by message id
 };
 
 }  // namespace kgx::core
