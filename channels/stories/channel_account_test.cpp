@@ -144,7 +144,7 @@ TEST_F(ChannelAccount, AChannelThatIsClosedToTheCountryIsLeftAndNotFound) {
   EXPECT_TRUE(found[0].matches(fill(R"({"id":"0000000000","uri":"$"})", uriOf("C2"))));
 }
 
-TEST_F(ChannelAccount, TheServicesOwnChannelIsSubscribedByItselfAndMarked) {
+TEST_F(ChannelAccount, TheServicesOwnChannelIsSubscribedByItselfOnlyOnce) {
   const auto own = uriOf(service()->add("eco-service", R"({"id":"C00124E76"})"));
   server.script("GET /kmxchannels/config", server::jsonReply(R"({"lastModified":"x","ttl":1440,
                                       "channelSettings":{"enableAutoSubscribe":true}})"),
@@ -159,8 +159,12 @@ TEST_F(ChannelAccount, TheServicesOwnChannelIsSubscribedByItselfAndMarked) {
   bob.seesIn("channel", R"({"description":"listed again"})");
   bob.say(R"({"channelUnsubscribe":{"channelUri":"$"}})", own);
   bob.seesRemoved("localChannel", R"({"uri":"$"})", own);
-  // The mark outlives the channel.
-  EXPECT_THAT(bob.sql("select 1 from ChannelRecommendations"), SizeIs(1));
+
+  // Without its database, advertising fetches the configuration at once.
+  bob.stop();
+  std::filesystem::remove(bob.home() / "kmxcore/ads.db");
+  bob.start();
+  bob.awaitLog("KMX Channel has previously been auto-subscribed");
   EXPECT_THAT(server.calls("PUT /kmxchannels/*/subscriptions/*"), SizeIs(1));
 }
 

@@ -340,11 +340,11 @@ INSTANTIATE_TEST_SUITE_P(Of, ChannelFailures,
                                          WrongShape, Late),
                          nameOf);
 
-// The service's other codes.
+// What only some requests meet.
 
-using ChannelCodes = ChannelStory;
+using ChannelTrouble = ChannelStory;
 
-TEST_F(ChannelCodes, EachHasItsOwnError) {
+TEST_F(ChannelTrouble, EachOfTheServicesCodesHasItsOwnError) {
   beginWithChannel({ann, bob});
   const auto postId = post("hello");
   bob.seesIn("channelPost", R"({"id":"$"})", postId);
@@ -370,7 +370,26 @@ TEST_F(ChannelCodes, EachHasItsOwnError) {
   EXPECT_THAT(bob.list("localChannel"), SizeIs(1));
 }
 
-TEST_F(ChannelCodes, AServiceThatStaysSilentIsGivenUp) {
+TEST_F(ChannelTrouble, ARequestIsRepeatedWhenItsTokenWasRenewedMeanwhile) {
+  beginWithChannel({bob});
+  constexpr auto feeds = "GET /kmxchannels/*/feeds";
+  server.script(feeds, {.status = 401}), server.hold(feeds);
+  bob.say(R"({"requestSparseElements":{"type":"channelPost","id":"$","cookie":"c"}})", news);
+  const auto first = server.awaitCall(feeds).headers.get("X-QAID-Token");
+
+  // Refusals of other requests have it renewed.
+  server.script("GET /kmxchannels/featuredChannels/*", {.status = 401}, server.always);
+  eventually("another token", [&] {
+    bob.say(R"({"refreshFeatured":{}})");
+    const auto calls = server.calls("GET /kmxchannels/featuredChannels/*");
+    return !calls.empty() && calls.back().headers.get("X-QAID-Token") != first;
+  });
+  server.behave();
+  EXPECT_FALSE(bob.sees(R"({"sparseElements":{"cookie":"c"}})").has("temporaryError"));
+  EXPECT_THAT(server.calls(feeds), SizeIs(2));
+}
+
+TEST_F(ChannelTrouble, AServiceThatStaysSilentIsGivenUp) {
   ann.options.settings.core["channels.responseTimeout"] = "2";
   begin({ann});
   server.hold("PUT */subscriptions/*");

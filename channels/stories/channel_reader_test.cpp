@@ -216,16 +216,28 @@ TEST_F(ChannelReader, RecommendationsAreTakenIgnoredOrForced) {
   EXPECT_THAT(bob.sql("select ExternalId from ChannelData order by 1"), ElementsAre("C1", "C3"));
 }
 
-TEST_F(ChannelReader, StaysWithTheHostThatTheServiceMovesHimTo) {
+TEST_F(ChannelReader, StaysForAWhileWithTheHostThatTheServiceMovesHimTo) {
   beginWithChannel({bob});
-  auto moved = server.url("/kmxchannels/channels/C1/feeds?limit=1");
-  moved.replace(moved.find("127.0.0.1"), 9, "localhost");
-  server.script("GET /kmxchannels/*/feeds", {.status = 302, .headers = {"Location: " + moved}});
-  page(bob, "channelPost", news);
-  server.forget();
-  page(bob, "channelPost", news);
-  EXPECT_THAT(server.awaitCall("GET /kmxchannels/*/feeds").headers.get("Host"),
-              testing::StartsWith("localhost:"));
+  const auto move = [&] {
+    auto moved = server.url("/kmxchannels/channels/C1/feeds?limit=1");
+    moved.replace(moved.find("127.0.0.1"), 9, "localhost");
+    server.script("GET /kmxchannels/*/feeds", {.status = 302, .headers = {"Location: " + moved}});
+    page(bob, "channelPost", news);
+  };
+  const auto isMoved = [&] {
+    page(bob, "channelPost", news);
+    const auto calls = server.calls("GET /kmxchannels/*/feeds");
+    return calls.back().headers.get("Host").starts_with("localhost:");
+  };
+  move();
+  EXPECT_TRUE(isMoved() && isMoved());
+
+  bob.options.settings.core["channels.minUrlPrefixExpiryTime"] = "1";
+  bob.stop(), server.forget();
+  bob.start();
+  server.awaitCall("GET /kmxchannels/subscribers/*");
+  move();
+  eventually("the way back", [&] { return !isMoved(); });
 }
 
 }  // namespace
