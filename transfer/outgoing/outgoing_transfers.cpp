@@ -11,7 +11,7 @@ namespace {
 // That mark would end the description for the receiver of a picture.
 std::string withPlainSpaces(std::string text) {
   for (std::size_t at = 0; (at = text.find(zeroWidthSpace, at)) != text.npos;) {
-    text.replace(at, zeroWidthSpace.size(), " ");
+    text.replace(at, zeroWidthSpace.size(), 1, ' ');
   }
   return text;
 }
