@@ -63,6 +63,7 @@ class Core {
     ::setenv("no_proxy", "127.0.0.1", true);
     testing_support::ReadyHome().write(home);
     sqlite3_shutdown();  // the core sets it up anew
+    server_.beForgetful();
     server_.enrol(user_, {});
     server_.use<server::Channels>()->add(user_.ecoId);
     server_.configure(home, user_,
@@ -89,28 +90,35 @@ class Core {
       const auto [call, message] = request->second;
       server_.script(call, server::jsonReply(text, kind == "comment" ? 201 : 200));
       prv_say(fill(message, "kmxpim://channel/ex/C1"));
-      server_.awaitCall(call);
     } else {
       prv_push(text);
     }
-    const auto mark = "mark" + std::to_string(++marks_);
-    prv_await(mark, [&] {
-      prv_say(fill(R"({"requestSparseElements":{"type":"searchedChannelSubscriber",
-                       "id":"kmxpim://channel/ex/C0","cookie":"$"}})",
-                   mark));
-    });
+    // Many answers show nothing. Two later requests give them the time to be read.
+    prv_fetchList(), prv_fetchList();
+    const auto mark = prv_newMark();
     prv_await(mark + " post", [&] {
       prv_push(R"({"Channel":{"notificationType":"deleted","id":"C2"}})");
       prv_push(R"({"Channel":{"notificationType":"created","id":"C1","location":{}}})");
       prv_push(fill(R"({"Feed":{"channelId":"C1","id":"$","timePosted":1,"content":"$ post"}})",
                     mark, mark));
     });
-    server_.behave(), server_.forget();
+    server_.behave();
   }
 
  private:
   void prv_say(const std::string& json) { host_->post(programs::Host::MessageType::Core, json); }
   void prv_push(const std::string& json) { server_.push(user_.pin, "CH_DATA", json); }
+
+  std::string prv_newMark() { return "mark" + std::to_string(++marks_); }
+
+  void prv_fetchList() {
+    const auto mark = prv_newMark();
+    prv_await(mark, [&] {
+      prv_say(fill(R"({"requestSparseElements":{"type":"searchedChannelSubscriber",
+                       "id":"kmxpim://channel/ex/C0","cookie":"$"}})",
+                   mark));
+    });
+  }
 
   void prv_show(const std::string& json) noexcept {
     const server::Json parsed(json);
