@@ -42,6 +42,8 @@ struct GroupStory : Story {
   // `more` is further members of the request.
   static Group createGroup(Phone& phone, Kind kind = Plain, const std::string& name = "Team",
                            const std::string& more = {}) {
+    eventually("groups to be ready",
+               [&] { return phone.groups.global("serviceReady").matches(R"({"uri":true})"); });
     phone.groups.say(R"({"groupCreateNew":{"name":"$","isProtected":$,"passphrase":"$"$}})", name,
                      kind == Protected, passphrase, further(more));
     return {phone.groups.seesIn("group", R"({"name":"$"})", name)["groupUniqueName"], kind};

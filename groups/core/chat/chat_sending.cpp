@@ -87,7 +87,7 @@ bool ChatSending::handleAddChatMessageRequest(const std::string& conversationUri
   }
   if (!message || !prv_storeAndSend(*group, *conversation, *message)) return false;
 
-  core_.conversations.noteSentMessage(*group, *conversation, *message);
+  core_.conversations.noteSentMessage(*conversation, *message);
   core_.notifications.removeConversationSplat(*group, *conversation);
   core_.conversations.sendConversation(*conversation);
   core_.emitter.conversationEvent(metrics::Emitter::Event::ChatMessage, core_.profile.pin.text(),

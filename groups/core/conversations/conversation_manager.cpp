@@ -337,7 +337,7 @@ void ConversationManager::saveConversationData(const Conversation& conversation)
     YUL_LOG(3) << logName << "::saveConversationData: Can't write data to DB";
 }
 
-void ConversationManager::noteSentMessage(const Group&, Conversation& conversation,
+void ConversationManager::noteSentMessage(Conversation& conversation,
                                           const data::GroupMessage& message) {
   const auto& sent = message.common;
   conversation.setLatestMessage(sent.text, sent.timestamp, sent.recordKey);

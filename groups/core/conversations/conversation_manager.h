@@ -63,8 +63,7 @@ class ConversationManager {
   void loadLatestMsg(Conversation& conversation);
   void saveConversationData(const Conversation& conversation);
   // After the user's own message was stored: the summary, the count and the next expiry follow.
-  void noteSentMessage(const data::Group& group, Conversation& conversation,
-                       const data::GroupMessage& message);
+  void noteSentMessage(Conversation& conversation, const data::GroupMessage& message);
   // Shows what has changed; the URIs are filled in here.
   void sendConversationChange(const Conversation& conversation, Conversation::Update update);
   void sendConversation(const Conversation& conversation);  // the whole, as changed

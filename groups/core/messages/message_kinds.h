@@ -6,7 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "groups/core/messages/gallery_photo_message.h"
 #include "groups/core/messages/group_message.h"
 
 // The kinds of messages that are more than text. Each is made of what all have; then its own fields
@@ -26,6 +25,18 @@ struct GroupStickerMessage : MessageOfKind<MessageKind::Sticker> {
 
   std::string stickerPackName, stickerName;
   std::int64_t stickerId = 0;  // of this device; 0: not known yet
+};
+
+// Shows a picture of the group's gallery in a chat; both have the same time.
+struct GroupGalleryPhotoMessage : MessageOfKind<MessageKind::GalleryPhoto> {
+  GroupGalleryPhotoMessage(Common common, std::uint32_t groupId, std::string caption)
+      : MessageOfKind(std::move(common)), groupId(groupId), caption(std::move(caption)) {}
+  const std::string& getDisplayText() const override { return caption; }
+  void writeContent(utils::DataBuffer& out) const override;
+  void writeKindFields(JsonWriter& element) const override;
+
+  std::uint32_t groupId;
+  std::string caption;
 };
 
 struct GroupQuoteMessage : MessageOfKind<MessageKind::Quote> {

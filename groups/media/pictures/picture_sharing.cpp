@@ -5,7 +5,7 @@
 #include "groups/core/chat/chat_manager.h"
 #include "groups/core/conversations/conversation_manager.h"
 #include "groups/core/host/profile.h"
-#include "groups/core/messages/gallery_photo_message.h"
+#include "groups/core/messages/message_kinds.h"
 #include "groups/media/calendar/text.h"
 #include "groups/media/pictures/gallery.h"
 #include "groups/media/pictures/picture_deletion.h"
@@ -160,7 +160,7 @@ bool PictureSharing::prv_addPictureToDatabase(const data::Group& group, const Gr
   queue.addAllMembers();
   queue.process();
 
-  if (chat) core_.conversations.noteSentMessage(group, chat->conversation, *chat->message);
+  if (chat) core_.conversations.noteSentMessage(chat->conversation, *chat->message);
   YUL_LOG(6) << logName << storing << "Added picture for " << group
              << ", timeStamp=" << id.timestamp;
   return true;
