@@ -9,6 +9,8 @@ namespace kmxads::data {
 struct SharedAd {
   std::int64_t insert(AdsDb& db) const;  // answers an id that is never used again
   static bool remove(AdsDb& db, std::int64_t id);
+  // Those that the last run was still fetching won't come: tells the database's listener.
+  static void removeAll(AdsDb& db);
   static std::string key(std::int64_t id) { return "S_" + std::to_string(id); }
 
   Ad::ServerType::type type;

@@ -69,6 +69,7 @@ Ads::Ads(Neighbours neighbours, Options given, const Client& client,
   settings.applyOverrides(options.overrides);
   clientHeader.update(headerFields(client));
   Ad::removeIncomplete(db);
+  data::SharedAd::removeAll(db);
   Ad::updateSponsorLogoPaths(db);
   data::Panel::migrateImagePaths(db);
 }

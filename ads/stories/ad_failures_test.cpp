@@ -133,6 +133,33 @@ TEST_F(AdFailures, AnAdThatEndsDuringItsDownloadLeavesNothing) {
   fetch({});  // that was nobody's failure
 }
 
+TEST_F(AdFailures, EachRequestIsAnsweredThoughATableCantBeWritten) {
+  neverBackOff();
+  startWithAds({ann});
+  const std::pair<std::string, bool> cases[] = {
+      // and whether the ad comes
+      {"insert on Actions", false},         {"update of CompletionState on Ads", false},
+      {"update of Image on Panels", false}, {"update on Settings", true},
+      {"update on Globals", true},          {"insert on TagRequests", true}};
+  for (const auto& [write, comes] : cases) {
+    SCOPED_TRACE(write);
+    ann.stop();
+    adsSql(ann, "drop trigger if exists Full");
+    adsSql(ann, "create trigger Full before " + write + " begin select raise(abort, 'full'); end");
+    killAndStart(ann);
+    for (int i = 0; i < 2; ++i) {  // the first leaves nothing in the way of the second
+      if (comes) {
+        fetch(richAd("p1"));
+        continue;
+      }
+      place(richAd("p1"));
+      askForPost();
+      ann.ads.sees(refusal);
+      EXPECT_THAT(imageFiles(ann), IsEmpty());
+    }
+  }
+}
+
 TEST_F(AdFailures, NoListIdLeadsOutOfTheFolder) {
   startWithAds({ann});
   fetch(richAd("p1"));

@@ -67,6 +67,40 @@ TEST_F(AdStory, AChatListAdHasItsImageAsALogo) {
   EXPECT_EQ(server.calls("GET /advertising/ads")[0].query["type"], "CLAU");
 }
 
+TEST_F(AdStory, ImagesHaveTheirOwnCertificates) {
+  const TempDir folder;
+  const server::HttpServer host([](auto&) { return server::Reply{.body = "logo"}; },
+                                folder / "host.pem");
+  const AdText ad{.members = fill(R"("logoUrl":"$")", host.url("/logo"))};
+  startWithAds({ann});
+  place(ad);
+  ann.ads.say(R"({"requestPostAd":{"prefetch":true}})");
+  awaitTag(R"({"path":"SP_IMG_ERR/p1","content":{"errorType":"NoConnection"}})");
+
+  std::filesystem::create_directory(ann.home() / "certs");
+  std::filesystem::copy(folder / "host.pem", ann.home() / "certs/adImage.pem");
+  killAndStart(ann);
+  EXPECT_EQ(contentOf(fetch(ad)["sponsorImage"]), "logo");
+}
+
+TEST_F(AdStory, TheServicesChallengesAreAnswered) {
+  const char* const requests[] = {"GET /advertising/ads", "PUT /advertising/tag/RQ_SUCCESS/p1",
+                                  "PUT /advertising/block/C1"};
+  for (const char* request : requests) {
+    server.script(
+        request, {.status = 401,
+                  .headers = {R"(WWW-Authenticate: QAIDDigest realm="r", nonce="n", opaque="o")"}});
+  }
+  startWithAds({ann});
+  fetch({});
+  ann.ads.say(R"({"blockSponsor":{"id":"P_1","context":"Banner"}})");
+  for (const char* request : requests) {
+    const auto again = server.awaitCall(request, 2);
+    EXPECT_THAT(again.headers.get("X-Pavane-Authorization"), HasSubstr(R"(username="kmx:ads")"));
+    EXPECT_EQ(again.body, server.awaitCall(request).body);
+  }
+}
+
 TEST_F(AdStory, OnlyCompleteAdsAreAnnouncedOrMatched) {
   startWithAds({ann});
   server.hold("GET /advertising/images/large");
@@ -188,6 +222,7 @@ TEST_F(AdStory, TheAdServerIsToldWhereTheUserIsOnceHeAllowsThat) {
   fetch({});
   EXPECT_THAT(server.calls("GET /advertising/ads").back().target,
               testing::EndsWith("&lat=51.123456&lon=-0.00005&cellid=12345"));
+  EXPECT_THAT(ann.log(), Not(testing::ContainsRegex("\\[[0-5]\\][^\n]*lat=")));
 }
 
 TEST_F(AdStory, TheScreenReadsTheGlobalsAndChangesOne) {

@@ -45,6 +45,16 @@ TEST_F(SharedAdStory, AMessageStopsNamingAnAdThatWontCome) {
   EXPECT_THAT(adsSql(bob, "select 1 from SharedAds"), IsEmpty());
 }
 
+TEST_F(SharedAdStory, AMessageStopsNamingAnAdThatAKillHasCutOff) {
+  startWithAds({ann, bob});
+  fetch(richAd("p1"));
+  server.hold("GET /advertising/ads/p1");
+  EXPECT_EQ(share()["adId"], "S_1");
+  killAndStart(bob);
+  bob.seesIn("message", R"({"adId":""})");
+  EXPECT_THAT(adsSql(bob, "select 1 from SharedAds where SharedAdId = 1"), IsEmpty());
+}
+
 TEST_F(SharedAdStory, ProtectionRemovesAllAdsButSharedOnes) {
   bob.options.policies = true;
   startWithAds({ann, bob});
