@@ -148,13 +148,23 @@ class Core {
   unsigned marks_ = 0;
 };
 
+Core& core() {
+  static Core core;
+  return core;
+}
+
 }  // namespace
 
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t size) {
+// The start doesn't count towards the first input's time.
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
   yul::log::setThreshold(0);
-  static Core core;
+  core();
+  return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t size) {
   const std::string input(bytes, bytes + size);
   const auto end = input.find('\n');
-  core.feed(input.substr(0, end), input.substr(end + 1));
+  core().feed(input.substr(0, end), input.substr(end + 1));
   return 0;
 }
