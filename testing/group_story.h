@@ -78,7 +78,7 @@ struct GroupStory : Story {
       eventually(phone.displayName + " to know the members", [&] {
         const auto keys = rows(phone,
                                "select Key from KGXRecords where TableId = 1 and GroupId in"
-                               " (select GroupId from Groups where UniqueName = '" +
+                               " (select Id from Groups where UniqueName = '" +
                                    group.uniqueName + "')");
         return std::ranges::all_of(phones, [&](const Phone& other) {
           return std::ranges::count(keys, other.pin + "/N") &&

@@ -33,7 +33,6 @@
 #include "runtime/guarded.h"
 #include "runtime/log/log.h"
 #include "runtime/text/printed.h"
-#include "runtime/unbuilt.h"
 
 namespace kgx::core {
 
@@ -119,7 +118,7 @@ void Core::prv_onSetupStateChanged() {
   YUL_LOG(5) << logName << ": setupState changed to " << core_.profile.setupState;
   core_.globals.updateServiceReady();
   core_.ui.sendList(ListKind::listChange, data::Global{"serviceReady", {{"uri", ready}}});
-  if (ready) yul::whenBuilt([this] { core_.backup.restorer->startRecoveryStep1(); });
+  if (ready) core_.backup.restorer->startRecoveryStep1();
 }
 
 void Core::prv_updateSelf(std::uint32_t changes) {

@@ -128,10 +128,6 @@ std::int64_t write(Writer& writer, const GroupInvitation& i) {
       .run();
 }
 
-bool hasExpired(const GroupInvitation& i, std::uint64_t now) {
-  return i.timeToLive && i.timestamp < now && *i.timeToLive < now - i.timestamp;
-}
-
 std::optional<GroupInvitationSent> asSent(std::optional<GroupInvitation> invitation) {
   if (!invitation) return {};
   return GroupInvitationSent{std::move(*invitation)};
@@ -216,7 +212,7 @@ void InvitationDatabase::prv_list(std::vector<Invitation>& invitations, bool rem
   rows.bind("@pin", profile_.pin);
   forEachRow(rows, Failure(2, operation), [&] {
     Invitation invitation{readInvitation(rows)};
-    const bool expired = removeExpired && hasExpired(invitation, now);
+    const bool expired = removeExpired && invitation.hasExpired(now);
     YUL_LOG(7) << logName << operation << "GroupInvitation (" << (expired ? "" : "Not ")
                << "Expired): " << invitation;
     anyExpired |= expired;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
 #include <string>
 
 #include "groups/forward.h"
@@ -31,5 +32,7 @@ struct GroupRestore {
   State::type previousState;
   std::uint64_t timestamp;  // milliseconds since 1970: of the last change of state
 };
+
+std::ostream& operator<<(std::ostream& out, GroupRestore::State::type state);
 
 }  // namespace kgx::data

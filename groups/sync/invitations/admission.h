@@ -1,5 +1,9 @@
 #pragma once
 
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
 #include <string>
 
 #include "groups/forward.h"
@@ -12,11 +16,34 @@ namespace kgx::invite {
 class Admission : public yul::Concern<InvitationManager> {
  public:
   using Concern::Concern;
+  ~Admission();
 
   bool processJoin(const Pin& joiner, const std::string& groupName,
                    const msg::kgxk::JoinMessage& message);
   bool processJoinerKeyConfirmation(const Pin& joiner, const std::string& groupName,
                                     const msg::kgxk::JoinerKeyConfirmationMessage& message);
+
+  // A joiner who still counts as a member is removed first. Without PINs: the wait for that is
+  // over.
+  void onKickDelivered(const utils::PinSet& delivered, const std::string& rowId);
+  // These members have a joiner's keys; now he may hear of them.
+  void onKeysDelivered(const utils::PinSet& delivered, const std::string& groupAndJoiner);
+
+  // Notes for somebody who is going to join again whether he was an admin.
+  void noteReturningMember(const data::Group& group, const Pin& joiner, bool wasAdmin);
+
+ private:
+  using Invitation = data::GroupInvitationSent;
+
+  bool prv_admit(Invitation& invitation, const Pin& joiner, const msg::kgxk::JoinMessage& message);
+  void prv_kick(const data::Group& group, const Pin& joiner, std::int64_t rowId);
+  bool prv_sendInviterKeyConfirmation(Invitation& invitation);
+  void prv_welcome(const data::Group& group, const Pin& joiner);
+  void prv_sendMemberDisplayInfo(const data::Group& group, const Pin& joiner);
+  std::optional<bool> prv_getRestoreMemberFlag(std::uint32_t groupId, const Pin& joiner);
+  bool prv_restoreAdminRights(std::uint32_t groupId, const Pin& joiner);
+
+  std::map<std::int64_t, std::shared_ptr<yul::io::TimerTask>> kicks_;  // by the invitation's row
 };
 
 }  // namespace kgx::invite

@@ -1,7 +1,9 @@
 #include "groups/sync/invitations/group_invitation.h"
 
+#include "groups/common/text.h"
+#include "runtime/json/writer.h"
 #include "runtime/log/names.h"
-#include "runtime/unbuilt.h"
+#include "runtime/text/printed.h"
 
 namespace kgx {
 
@@ -30,11 +32,30 @@ std::ostream& data::operator<<(std::ostream& out, const GroupInvitationSent& inv
 }
 
 void data::GroupInvitation::toJson(JsonWriter& element) const {
-  yul::unbuilt("kgx::data::GroupInvitation::toJson", element);
+  element.add("groupName", groupName.substr(0, groupName.rfind('~')))
+      .add("groupUniqueName", groupName)
+      .add("invitationId", rowId)
+      .add("securityQuestion", sharedSecretHint)
+      .add("inviterPin", inviterPin.text())
+      .add("inviterUri", utils::Uri(inviterPin).text())
+      .add("timestamp", utils::toSecondsString(timestamp))
+      .add("inviterDisplayName", inviterName)
+      .add("groupDescription", groupDescription)
+      .add("isForRestore", isForRestore)
+      .add("isUnread", isUnread)
+      .add("groupIsProtected", isGroupProtected)
+      .add("state", yul::string::printed(status))
+      .addNumber("attemptsRemaining", numTries / triesPerAttempt())
+      .addNumber("attemptsMax", maxAttempts);
 }
 
 void data::GroupInvitationSent::toJson(JsonWriter& element) const {
-  yul::unbuilt("kgx::data::GroupInvitationSent::toJson", element);
+  element.add("groupUri", groupUri).add("invitationId", rowId).add("invitee", invitee.text());
+  if (!inviteeVanityPin.empty()) element.add("inviteeVanityPin", inviteeVanityPin);
+  element.add("timestamp", utils::toSecondsString(timestamp))
+      .add("invitationRejectedByInvitee", isRejected)
+      .add("invitationJoinerPasswordFailure", joinerPasswordFailure)
+      .add("isUnread", isUnread);
 }
 
 }  // namespace kgx

@@ -36,6 +36,13 @@ struct GroupInvitation {
   static constexpr char listType[] = "groupInvitation";
   void toJson(JsonWriter& element) const;
 
+  // To a plain group, each answer is tried in two ways.
+  static constexpr std::uint32_t maxAttempts = 5;
+  std::uint32_t triesPerAttempt() const { return isGroupProtected ? 1 : 2; }
+  bool hasExpired(std::uint64_t now) const {
+    return timeToLive && timestamp < now && *timeToLive < now - timestamp;
+  }
+
   std::int64_t rowId = 0;          // 0: isn't stored yet
   std::uint16_t invitationId = 0;  // of a variant: that of the original
   std::uint16_t variantId = 0;     // of one made for a single invitee out of another; else 0

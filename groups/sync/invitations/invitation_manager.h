@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -10,6 +11,8 @@ namespace kgx::invite {
 
 class Admission;
 class Joining;
+struct OutgoingEmailInvitation;
+class QRCodes;
 class ReceivedInvitations;
 class Rejections;
 class SentInvitations;
@@ -22,6 +25,7 @@ class SentInvitations;
 //   5 the inviter sends the joiner's keys to the members, and the group to the joiner
 class InvitationManager {
  public:
+  static constexpr char logName[] = "KGX::invite::InvitationManager";
   struct Neighbours {
     yul::io::AsyncLoop& loop;
     const core::Profile& profile;
@@ -45,6 +49,7 @@ class InvitationManager {
     std::string invitationHost;          // of links
     std::string downloadUrl;             // of the application
     std::chrono::seconds kickDelay{30};  // how long a join waits for the joiner's removal
+    std::function<void(const OutgoingEmailInvitation&)> sendEmail = {};  // a handset has none
   };
 
   InvitationManager(Neighbours neighbours, Options options);
@@ -60,6 +65,9 @@ class InvitationManager {
                                      bool questionable);
 
  private:
+  void prv_listen();
+  void prv_repairTries();
+
   const Neighbours core_;
 
  public:
@@ -67,6 +75,7 @@ class InvitationManager {
 
   const std::unique_ptr<SentInvitations> sent;          // stage 1
   const std::unique_ptr<ReceivedInvitations> received;  // until the user answers
+  const std::unique_ptr<QRCodes> codes;                 // either, through a camera
   const std::unique_ptr<Joining> joining;               // stages 2 and 4
   const std::unique_ptr<Admission> admission;           // stages 3 and 5
   const std::unique_ptr<Rejections> rejections;         // of either side

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "groups/forward.h"
@@ -18,6 +19,23 @@ class Joining : public yul::Concern<InvitationManager> {
   bool acceptInvitation(std::int64_t rowId, const std::string& answer);
   bool processInviterKeyConfirmation(const Pin& inviter, const std::string& groupName,
                                      const msg::kgxk::InviterKeyConfirmationMessage& message);
+
+  // What became of its two messages on the relay.
+  void onJoinDropped(const std::string& rowId);
+  void onConfirmationDelivered(const utils::PinSet& delivered, const std::string& groupName);
+
+ private:
+  using Invitation = data::GroupInvitation;
+
+  bool prv_makeKeys(Invitation& invitation, const std::string& answer);
+  bool prv_makePlaceholder(Invitation& invitation);
+  bool prv_sendJoin(Invitation& invitation);
+  void prv_abandon(Invitation& invitation);
+  std::optional<std::string> prv_confirmationKey(
+      const Invitation& invitation, const msg::kgxk::InviterKeyConfirmationMessage& message);
+  bool prv_handleWrongPassword(Invitation& invitation);
+  bool prv_completeJoin(const Invitation& invitation,
+                        const msg::kgxk::InviterKeyConfirmationMessage& message);
 };
 
 }  // namespace kgx::invite

@@ -13,8 +13,6 @@ namespace {
 
 using namespace msg::kgxk;
 
-constexpr char logName[] = "KGX::invite::InvitationManager";
-
 // Who takes each message of the relay's content type for keys. Anybody can send these.
 struct Handlers {
   bool operator()(const JoinMessage& join) const {

@@ -1,21 +1,46 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
+#include "groups/core/group/group.h"
+#include "groups/sync/invitations/group_invitation.h"
 #include "groups/sync/invitations/invitation_manager.h"
+#include "groups/sync/invitations/qr_codes.h"
 #include "runtime/concern.h"
 
 namespace kgx::invite {
 
-// The invitations that wait for the user's answer.
+// The invitations that wait for the user's answer: one for each group at most.
 class ReceivedInvitations : public yul::Concern<InvitationManager> {
  public:
   using Concern::Concern;
+  using Invitation = data::GroupInvitation;
+  struct Outcome {
+    std::int64_t rowId;  // 0: it wasn't kept, or was accepted at once
+    data::GroupQRCodeScanned::Status status;
+  };
 
-  // Answers the id of its row; 0 when it wasn't kept, or was accepted at once.
-  std::int64_t onInvitationReceived(std::string bytes, bool fromQRCode);
+  Outcome onInvitationReceived(std::string bytes, bool fromQRCode);
+  void notifyInvitationReceived(const Invitation& invitation);
+
+  // Only the first tells the inviter. To give up a recovery's invitation is to give up its group.
+  void declineInvitation(std::int64_t rowId, bool giveUpRestore = true);
+  bool ignoreInvitation(std::int64_t rowId);
   bool handleInvitationRemoveRequest(std::int64_t rowId);
+
+  // For the steps of a join.
+  bool updateInviteStatus(Invitation& invitation, Invitation::Status::type status);
+  bool removeAndInformUi(Invitation& invitation);
+  std::optional<data::Group> placeholderOf(const Invitation& invitation);  // while its join runs
+  void deleteIncompleteGroup(const Invitation& invitation);
+  void cleanupGroupRestore(const Invitation& invitation);
+
+ private:
+  bool prv_removeExistingInviteOfSameName(const std::string& groupName);
+  Outcome prv_keep(Invitation invitation, bool fromQRCode);
+  bool prv_refuse(const char* name, std::int64_t rowId, bool tellInviter, bool giveUpRestore);
 };
 
 }  // namespace kgx::invite

@@ -1,16 +1,106 @@
 #include "groups/sync/wire/cmime.h"
 
-#include "runtime/unbuilt.h"
+#include <optional>
+
+#include "groups/common/data_buffer.h"
+#include "runtime/log/log.h"
+#include "runtime/text/base64.h"
+#include "runtime/text/utf.h"
 
 namespace kgx::cmime {
 
+namespace {
+
+using namespace std::string_view_literals;
+using Length = utils::DataBuffer::Length;
+namespace base64 = yul::string::base64;
+
+constexpr char logName[] = "KGX::cmime";
+constexpr auto header = "\x02\x10"sv, afterAddresses = "\0\x01\x02\x08\x01\0"sv;
+constexpr auto terminator = ";"sv, lineBreak = "\r\n"sv;
+constexpr std::size_t lineLength = 76;
+
+std::string wide(std::string_view text) {
+  std::string utf16;
+  yul::string::utf16::fromUtf8(utf16, text, 0, text.npos, true);
+  return utf16;
+}
+
+// What stands between the last marker and the last terminator. The text before them may hold both.
+std::optional<std::string_view> findEncoded(std::string_view rest, std::string_view separator,
+                                            std::string_view marker, std::string_view terminator) {
+  const auto pass = [&](std::string_view part, std::size_t from) {
+    const auto at = rest.find(part, from);
+    if (at != rest.npos) rest.remove_prefix(at + part.size());
+    return at != rest.npos;
+  };
+  if (!pass(header, 0) || !pass(afterAddresses, 0) || !pass(separator, 1)) return {};
+  const auto end = rest.rfind(terminator);
+  if (end == rest.npos || end <= marker.size()) return {};
+  const auto begin = rest.rfind(marker, end - marker.size() - 1);
+  if (begin == rest.npos || begin == 0) return {};
+  return rest.substr(0, end).substr(begin + marker.size());
+}
+
+std::string encodedInvitation(std::string_view message) {
+  if (const auto found = findEncoded(message, separatorLine, marker, terminator))
+    return std::string(*found);
+  YUL_LOG(7) << logName << "::parseMessageFromPagerUtf8: parsing failed";
+  const auto found = findEncoded(message, wide(separatorLine), wide(marker), wide(terminator));
+  if (std::string text; found && yul::string::utf16::toUtf8(text, *found, 0, text.npos, true))
+    return text;
+  YUL_LOG(7) << logName << "::parseMessageFromPagerUtf16"
+             << (found ? " invalid UTF16 message" : ": parsing failed");
+  throw invalid_message("YUL-multibyte-encoded/plaintext MessageFromPager");
+}
+
+}  // namespace
+
+TextForms encodeBase64(std::string_view invitation, const std::string& linkHost) {
+  TextForms forms{std::string(marker), linkHost + '/' + std::string(linkPath)};
+  base64::encode(base64::standard, forms.code, invitation);
+  base64::encode(base64::url, forms.link, invitation);
+  forms.code += terminator;
+  return forms;
+}
+
 std::string buildMessageFromPager(const Pin& to, const Pin& from, const std::string& subject,
                                   const std::string& body, std::string_view invitation) {
-  yul::unbuilt("kgx::cmime::buildMessageFromPager", to, from, subject, body, invitation);
+  YUL_LOG(7) << logName << "::buildMessageFromPager Binary Invite = " << invitation.size()
+             << " bytes";
+  std::string encoded, text(1, '\0');
+  base64::encode(base64::standard, encoded, invitation);
+  text.append(separatorLine).append(body).append(marker);
+  for (std::size_t at = 0; at < encoded.size(); at += lineLength)
+    text.append(at ? lineBreak : "").append(encoded, at, lineLength);
+  text += terminator;
+
+  utils::DataBuffer out;
+  const auto field = [&](std::uint8_t tag, std::string_view value) {
+    out.writeByte(tag);
+    out.writeString(value, Length::Byte);
+  };
+  out.writeString(header, Length::None);
+  field(0x08, subject);
+  field(0x04, to.text());
+  field(0x01, from.text());
+  out.writeString(afterAddresses, Length::None);
+  if (text.size() < 0x80) out.writeByte(0x80);  // the length has two bytes at least
+  out.writeString(text);
+  return out.bytes();
 }
 
 std::string parseMessageFromPager(std::string_view message) {
-  yul::unbuilt("kgx::cmime::parseMessageFromPager", message);
+  std::string encoded, invitation;
+  for (const char c : encodedInvitation(message)) {
+    encoded += c;
+    if (encoded.ends_with(lineBreak)) encoded.resize(encoded.size() - lineBreak.size());
+  }
+  if (base64::decode(base64::standard, invitation, encoded)) {
+    YUL_LOG(7) << logName << "::parseMessageFromPager Decoded Binary Invite = " << invitation.size()
+               << " bytes";
+  }
+  return invitation;
 }
 
 }  // namespace kgx::cmime

@@ -8,7 +8,15 @@
 
 namespace kgx::cmime {
 
-// An invitation's bytes inside a text message of the CMIME channel.
+// An invitation's bytes as text: a code, a link, or inside a message of the CMIME channel.
+inline constexpr std::string_view marker = "kgx:", linkPath = "group/";
+inline constexpr std::string_view separatorLine = "-----\uFFFC----\n";
+
+struct TextForms {
+  std::string code, link;
+};
+TextForms encodeBase64(std::string_view invitation, const std::string& linkHost);
+
 struct invalid_message : virtual std::runtime_error {
   explicit invalid_message(const std::string& detail)
       : std::runtime_error("KGX::cmime::invalid_message: " + detail) {}

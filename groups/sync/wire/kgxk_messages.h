@@ -6,6 +6,7 @@
 #include <variant>
 
 #include "groups/forward.h"
+#include "groups/sync/wire/outgoing_message.h"
 
 namespace kgx::msg::kgxk {
 
@@ -69,6 +70,21 @@ struct IncomingKgxkMessage {
   InnerMessage inner;     // empty: of an unknown kind
 };
 
+class OutgoingKgxkMessage : public OutgoingOuterMessage {
+ public:
+  OutgoingKgxkMessage(std::string groupName, InnerMessage inner);
+  void serialize(utils::DataBuffer& out) const override;
+
+ private:
+  std::string groupName_;
+  InnerMessage inner_;
+};
+
+// Checks the way over the relay to this device. It names no group, and is known by its first byte.
 inline constexpr std::uint8_t selfPingTag = 0x20;
+struct OutgoingSelfPingMessage : OutgoingOuterMessage {
+  OutgoingSelfPingMessage();
+  void serialize(utils::DataBuffer& out) const override;
+};
 
 }  // namespace kgx::msg::kgxk
