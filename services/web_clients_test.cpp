@@ -493,6 +493,50 @@ TEST_F(WebClients, APackBecomesOwnedAlthoughAMessageAskedFirst) {
             "/goods/stickerpacks/p?lang=en_US&resolution=720x1280&platform=android");
 }
 
+TEST_F(WebClients, AnOldAvatarMovesToTheCloudWithoutNoticeToContacts) {
+  Clients c(server);
+  c.avatars.recordLocalSmallAvatar("aa", "picture");
+  c.change([](auto& changes) { changes.avatarHash = "aa", changes.avatarState = 0; });
+  for (int pass = 0; pass < 2; ++pass) c.bus.doAvatarRequests(), c.settle();
+  EXPECT_EQ(c.db.value(avatarFields), "state 0 service cloud");
+  EXPECT_EQ(server.calls("PUT /avatars/*").size(), 1u);
+  EXPECT_THAT(server.awaitCall("PUT */avatarinfo").body, Not(HasSubstr("PinList")));
+}
+
+TEST_F(WebClients, ServiceTokenAndGroupMembersAreHandedOn) {
+  Clients c(server);
+  server.script("POST /profile/token",
+                jsonReply(R"({"expirationTime":1,"kmxToken":"t","secret":"s"})"));
+  c.bus.kmxTokenRequest("code", [&](auto status, auto token, auto secret, auto validity) {
+    c.hear(status, ' ', *token, ' ', *secret, ' ', validity->count());
+  });
+  c.settle();
+  server.script("GET */groups", jsonReply(R"({"name":"n"})"), Server::always);
+  c.bus.getGroupMembers("a&b", 5, "why", [&](auto& id, auto* members) {
+    c.hear(id, ' ', members->get("name").asString());
+  });
+  c.settle();
+  EXPECT_EQ(c.outcome(), "Ok t s 0, a&b n");
+  EXPECT_THAT(server.awaitCall("GET */groups").target,
+              testing::EndsWith("?groupId=a%26b&timeOfLastRequest=5&reasonForRequest=why"));
+}
+
+TEST_F(WebClients, AnUnchangedDocumentIsGoodForLonger) {
+  Clients c(server);
+  server.script("GET /goods/attachment",
+                {.headers = {"ETag: \"1\"", "X-KMX-Goods-CntUpTs: 1"}, .body = "menu"});
+  c.goods.setContentParameters("a=1");
+  for (int i = 0; i < 3; ++i) {  // it comes expired, is confirmed, and is fresh
+    c.goods.requestContent("", "c", VirtualGoodsUpdates::ContentType::Attachments);
+    c.settle();
+  }
+  EXPECT_EQ(c.outcome(), "Success, Success, Success");
+  const auto calls = server.calls("GET /goods/attachment");
+  ASSERT_EQ(calls.size(), 2u);
+  EXPECT_EQ(calls[1].target, "/goods/attachment?a=1&timestamp=1");
+  EXPECT_EQ(std::filesystem::file_size(c.db.config().vgoodsDirectory + "/attachments"), 4u);
+}
+
 TEST_F(WebClients, AFailingGoodsServiceIsLeftAlone) {
   Clients c(server);
   for (int i = 0; i < 11; ++i) c.apps.partnerAppAdd("none", "", {}), c.settle();

@@ -102,6 +102,8 @@ TEST_F(Story, AnUpgradeIsSuggestedThenForced) {
   ann.seesGlobal("upgradeNotification",
                  R"({"showNotification":true,"forceUpgrade":false,"skipsRemaining":"3"})");
   server.awaitCall("GET /upgrade/*", 3);  // the same again is no news
+  server.script("GET /upgrade/*", {.status = 304});
+  ann.awaitLog("; no change required");
   server.use<server::Upgrades>()->tolerated = "1.1";
   EXPECT_EQ(ann.seesGlobal("upgradeNotification", "{}")["forceUpgrade"], "true");
 }

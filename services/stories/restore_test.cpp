@@ -97,5 +97,16 @@ TEST_F(Restore, NotForAnotherAccount) {
   dan.awaitLog("Decompression error");
 }
 
+TEST_F(Story, BackupsFollowEachOtherAlsoAfterARestart) {
+  startAsStrangers({ann});
+  ann.say(R"({"requestListChange":{"type":"global","elements":[
+              {"name":"dataBackup","value":{"backupFile":"b.bak","backupPeriod":"1"}}]}})");
+  ann.awaitLog("Completed backup to file", 2);
+  ann.kill(), ann.forget();
+  std::filesystem::remove(ann.home() / "backup/b.bak");
+  ann.start();
+  eventually("a backup", [&] { return std::filesystem::exists(ann.home() / "backup/b.bak"); });
+}
+
 }  // namespace
 }  // namespace testing_support
