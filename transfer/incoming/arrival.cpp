@@ -76,11 +76,14 @@ FileTransfer Arrival::prv_createAtFinalPath(FileTransfer::New fields) const {
 }
 
 // For the bytes that the blob holds; they are written.
-FileTransfer Arrival::prv_createWithContent() const {
+FileTransfer Arrival::prv_createWithContent() {
   const auto size = blob_.fileData->size();
   auto record = prv_createAtFinalPath(
       {.state = RecordState::Done, .totalSize = size, .bytesTransferred = size});
-  if (prv_write(record)) return record;
+  if (prv_write(record)) {
+    content_.emplace(*record.path);
+    return record;
+  }
   YUL_LOG(3) << owner_ << ": Can't write file data for " << key_
              << "; recording as a failed transfer";
   if (!record.abort(core_.db, AbortReason::WriteError)) {
@@ -121,6 +124,7 @@ void Arrival::prv_storeMessage() {
 
 void Arrival::prv_publish() {
   isStored_ = true;
+  if (content_) content_->release();
   auto& conversations = core_.conversations;
   if (metaData_) conversations.ephemeral->publish(kmxds::ListMessage::listAdd, *metaData_);
   owner_.records->publishNew(*record_, picture_ ? &*picture_ : nullptr, *conversation_, &*message_);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ports/relay/envelope.h"
+#include "runtime/os/unlinker.h"
 #include "store/messages/texts/small_records.h"
 #include "store/messages/texts/text_message.h"
 #include "transfer/common.h"
@@ -31,7 +32,7 @@ class Arrival : public yul::Concern<FileTransferManager> {
   bool prv_findConversation();
   FileTransfer prv_create(FileTransfer::New fields) const;
   FileTransfer prv_createAtFinalPath(FileTransfer::New fields) const;
-  FileTransfer prv_createWithContent() const;
+  FileTransfer prv_createWithContent();
   std::optional<std::string> prv_suggestedReceivePath() const;
   void prv_storeMessage();
   void prv_publish();
@@ -70,6 +71,7 @@ class Arrival : public yul::Concern<FileTransferManager> {
   std::optional<PictureTransfer> picture_;
   std::optional<data::TextMessage> message_;
   std::unique_ptr<data::EphemeralMetaData> metaData_;
+  std::optional<yul::os::Unlinker> content_;  // a file that goes if its record is rolled back
   bool isStored_ = false;
 };
 

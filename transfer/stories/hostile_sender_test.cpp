@@ -142,6 +142,21 @@ TEST_F(HostileSender, BadOffersAreShownAndRefused) {
   EXPECT_EQ(errorFor(4), expired);
 }
 
+TEST_F(HostileSender, WhatComesTwiceIsKeptOnce) {
+  begin();
+  Texts ids;
+  for (const auto type : {Blob::Type::Datagram, Blob::Type::Cloud}) {
+    const auto picture = blob(type, 1, 2, "image/png");
+    picture->fileData = "hi";
+    picture->messageId = 7 + ids.size();
+    toBob(picture), toBob(picture);
+    ids.push_back(added(bob, "picture")["id"]);
+    bob.awaitLog("failing and ignoring request", ids.size());
+    bob.settle();
+    EXPECT_EQ(kept(), ids);
+  }
+}
+
 TEST_F(HostileSender, OfAThousandOffersAHundredWait) {
   bob.options.settings.core["logThreshold"] = "3";
   begin();
