@@ -15,6 +15,18 @@ struct ProtectionStory : ChatStory {
     return startChat(ann, bob);
   }
 
+  // Of Ann, Bob and Cat; the secret word is its subject.
+  std::string startProtectedConference() {
+    const std::string conference = "kmxpim://conversation/k";
+    ann.say(R"({"startConference":{"conversationUri":"$","protect":true,"subject":"swordfish",)"
+            R"("invitees":[{"pin":"$"},{"pin":"$"}]}})",
+            conference, bob.pin, cat.pin);
+    for (Phone* phone : {&bob, &cat}) {
+      phone->seesIn("conversation", R"({"isConference":true,"isProtected":true})");
+    }
+    return conference;
+  }
+
   static void exchangeEnds(Phone& phone, const std::string& id, const char* state) {
     phone.seesIn("userKeyExchange", R"({"id":"$","state":"$"})", id, state);
   }

@@ -24,16 +24,6 @@ struct ProtectedChat : ProtectionStory {
     }
     return chat;
   }
-  std::string startConference() {
-    const std::string conference = "kmxpim://conversation/k";
-    ann.say(R"({"startConference":{"conversationUri":"$","protect":true,"subject":"swordfish",)"
-            R"("invitees":[{"pin":"$"},{"pin":"$"}]}})",
-            conference, bob.pin, cat.pin);
-    for (Phone* phone : {&bob, &cat}) {
-      phone->seesIn("conversation", R"({"isConference":true,"isProtected":true})");
-    }
-    return conference;
-  }
   void setUpAnew(Phone& phone, const std::vector<server::Account>& contacts) {
     phone.wipe();
     phone.forget();
@@ -99,7 +89,7 @@ TEST_F(ProtectedChat, TimedAndPrivateTextsAreProtectedToo) {
 TEST_F(ProtectedChat, AConferenceGetsItsKeysByItself) {
   for (Phone* phone : {&ann, &bob, &cat}) phone->options.settings.core["logThreshold"] = "8";
   startProtected(*this, {ann, bob, cat}, automaticClient);
-  const auto conference = startConference();
+  const auto conference = startProtectedConference();
   write(ann, conference, "one swordfish");
   const auto bobs = chatOf(gets(bob, "one swordfish")), cats = chatOf(gets(cat, "one swordfish"));
 
@@ -114,7 +104,7 @@ TEST_F(ProtectedChat, AConferenceGetsItsKeysByItself) {
 
 TEST_F(ProtectedChat, AMemberWhoCantReadGetsNewKeysAndOneOnAnotherPinLeaves) {
   startProtected(*this, {ann, bob, cat}, automaticClient);
-  const auto conference = startConference();
+  const auto conference = startProtectedConference();
   const auto lost =
       steal<ProtectedMessage>(Type::ProtectedMessage, [&] { write(ann, conference, "again"); });
   ann.forget();
