@@ -178,10 +178,9 @@ bool DatabaseManager::deleteGroup(const Group& group, bool notifyMembers) {
     prv_deleteSentGroupInvitations(group.uri());
     prv_deleteQuestionableGroupMembers(id);
     prv_deleteConversations(id);
-    yul::db::Query(*this, "delete from MembershipRequests where GroupId = @id")
-        .bind("@id", id)
-        .run();
-    yul::db::Query(*this, "delete from MemberRepair where GroupId = @id").bind("@id", id).run();
+    if (!deleteMembershipRequest(id) || !data::MemberRepair::remove(*this, id)) {
+      throw yul::db::db_error("cannot delete its member requests");
+    }
     transaction.commit();
   });
 }

@@ -54,10 +54,12 @@ std::vector<MemberRepair> MemberRepair::loadAll(DatabaseManager& db) {
   return entries;
 }
 
-void MemberRepair::remove(DatabaseManager& db, std::uint32_t groupId) try {
+bool MemberRepair::remove(DatabaseManager& db, std::uint32_t groupId) try {
   Query(db, "delete from MemberRepair where GroupId = @id").bind("@id", groupId).run();
+  return true;
 } catch (const db_error& e) {
   YUL_LOG(2) << logName << "::remove: " << e.what();
+  return false;
 }
 
 void MemberRepair::prv_add(DatabaseManager& db) const try {
@@ -115,7 +117,11 @@ bool MemberRepair::checkMembers(DatabaseManager& db) {
     YUL_LOG(2) << logName << "::checkMembers: pin=" << member.pin;
     return true;
   });
-  members_.empty() ? remove(db, groupId_) : prv_update(db);
+  if (members_.empty()) {
+    remove(db, groupId_);
+  } else {
+    prv_update(db);
+  }
   YUL_LOG(6) << logName << "::checkMembers: groupId=" << groupId_
              << " numMembers=" << members_.size();
   return members_.empty();

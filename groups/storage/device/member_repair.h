@@ -30,7 +30,7 @@ class MemberRepair {
   MemberRepair(std::uint32_t groupId, const std::string& json);
 
   static std::vector<MemberRepair> loadAll(database::DatabaseManager& db);
-  static void remove(database::DatabaseManager& db, std::uint32_t groupId);
+  static bool remove(database::DatabaseManager& db, std::uint32_t groupId);
 
   std::uint32_t groupId() const { return groupId_; }
   const std::vector<Member>& members() const { return members_; }

@@ -314,6 +314,14 @@ TEST_F(GroupRecords, DeletingAGroupLeavesNothingOfIt) {
   db->setMembershipRequest(group, "server", 1);
   db->setGroupMemberQuestionable(group, Pin("b"), true, 1);
   kgx::data::MemberRepair(*db, group, {{11, "b"}});
+  for (const std::string table : {"MembershipRequests", "MemberRepair"}) {
+    db.run("create trigger Refusal before delete on " + table +
+           " begin select raise(abort, 'no'); end");
+    EXPECT_FALSE(db->deleteGroup(*db->readGroup(group), false)) << table;
+    ASSERT_TRUE(db->hasGroupMemberRecord(group, Pin("b"))) << table;
+    db.run("drop trigger Refusal");
+  }
+  db.events.clear();
   EXPECT_TRUE(db->deleteGroup(*db->readGroup(group), true));
   EXPECT_THAT(db.events, ElementsAre("kick 0000000b from 1", "kick 0000000c from 1",
                                      "removed kgxpim://group/1", "erase messages of 1"));

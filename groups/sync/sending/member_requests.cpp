@@ -57,7 +57,8 @@ void MemberRequests::prv_ask(MemberRepair& repair) {
   const auto group = core_.db.readGroup(groupId);
   if (!group) {
     YUL_LOG(2) << logName << step << "no such groupId=" << groupId;
-    return MemberRepair::remove(core_.db, groupId);
+    MemberRepair::remove(core_.db, groupId);
+    return;
   }
   if (repair.checkMembers(core_.db)) {
     YUL_LOG(6) << logName << step << "no more members to add groupId=" << groupId;
@@ -73,7 +74,8 @@ void MemberRequests::prv_ask(MemberRepair& repair) {
   }
   if (candidates.pins().empty()) {
     YUL_LOG(5) << logName << step << "no pins to send to groupId=" << groupId;
-    return MemberRepair::remove(core_.db, groupId);
+    MemberRepair::remove(core_.db, groupId);
+    return;
   }
   const Pin destination = *candidates.pins().begin();
   if (asksTheMissing) prv_addPlaceholderMemberKey(groupId, destination);

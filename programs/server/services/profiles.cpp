@@ -29,7 +29,6 @@ Profiles::Profiles(Server& server) : Service(server) {
   route("POST", "*/outercircle", [this](auto& call) { return prv_block(call, "block"); });
   route("DELETE", "*/outercircle", [this](auto& call) { return prv_block(call, "unblock"); });
   route("POST", "*/outercircle/ack", [](auto&) { return Reply{}; });
-  route("GET", "*/groups", [](auto&) { return nothing; });
 
   route("GET", "*/vanitypins", [this](auto& call) {
     const std::string& name = prv_own(call).vanityPin;

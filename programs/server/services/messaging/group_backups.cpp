@@ -12,6 +12,25 @@ namespace server {
 
 using namespace yul::yul_im;
 
+GroupBackups::GroupBackups(Server& server, Messaging& messaging)
+    : Service(server), messaging_(messaging) {
+  server.route("GET /profile/user/profiles/*/groups",
+               [this](auto& call) { return prv_members(call); });
+}
+
+Reply GroupBackups::prv_members(const Call& call) {
+  const auto group = groups.find(call.query.at("groupId"));
+  if (group == groups.end() || !group->second.members.contains(std::stoll(call.parts.at(0)))) {
+    return {.status = 204};
+  }
+  std::vector<std::string> members;
+  for (const std::int64_t id : group->second.members) {
+    members.push_back(pins_.contains(id) ? fill(R"({"regId":$,"pin":"$"})", id, pins_[id])
+                                         : fill(R"({"regId":$})", id));
+  }
+  return jsonReply(fill(R"({"groupId":"$","members":$})", group->first, arrayOf(members)));
+}
+
 std::optional<Verdict> GroupBackups::onPacket(const Packet& packet) {
   if (packet.contentType != "YUL_IM") return std::nullopt;
   const Deserializer content(packet.data);

@@ -12,7 +12,7 @@ namespace server {
 class Messaging;
 
 // The messaging server's knowledge of who is in which group. For somebody on a new device it asks
-// another member for an invitation.
+// another member for an invitation; the profile service tells it to the members.
 class GroupBackups : public Service {
  public:
   struct Group {
@@ -20,7 +20,7 @@ class GroupBackups : public Service {
     std::set<std::int64_t> members = {};  // registration ids
   };
 
-  GroupBackups(Server& server, Messaging& messaging) : Service(server), messaging_(messaging) {}
+  GroupBackups(Server& server, Messaging& messaging);
 
   std::optional<Verdict> onPacket(const Packet& packet) override;
 
@@ -30,6 +30,7 @@ class GroupBackups : public Service {
  private:
   using Recovery = yul::yul_im::SharedGroupRecoveryResponse;
 
+  Reply prv_members(const Call& call);
   void prv_take(const std::string& pin, yul::yul_im::SharedGroupUpdateRequest& request);
   void prv_take(const std::string& pin, yul::yul_im::SharedGroupMembershipRequest& request);
   void prv_take(const std::string& pin, yul::yul_im::SharedGroupRecoveryRequest& request);
