@@ -69,6 +69,7 @@ TEST_F(OneGroup, IsCreatedAsAskedAndOutlivesARestart) {
 TEST_F(OneGroup, ThatIsRefusedLeavesNothing) {
   ann.options.settings.groups["core.maxGroups"] = "1";
   startAsStrangers({ann});
+  awaitService(ann);
   for (const char* body : {R"("name":"")", R"("name":"T","isProtected":true)",
                            R"("name":"T","isProtected":true,"passphrase":"apple grape")",
                            R"("name":"T","isProtected":true,"passphrase":"APPLE GRAPES")",

@@ -49,7 +49,11 @@ bool GroupRepairs::kgxContactMigration() {
   core_.db.createKGXSelfContact();
   if (!profile.avatarLocation.empty()) core_.contacts.self->updateMyAvatar();
 
-  const auto members = core_.db.getRegistrationIdInfo();
+  std::vector<database::SharedDatabase::RegistrationIdInfo> members;
+  if (!core_.db.getRegistrationIdInfo(members)) {  // the next start tries again
+    YUL_LOG(2) << migration << "Could not get the RegistrationId info for migration";
+    return false;
+  }
   YUL_LOG(5) << migration << members.size() << " registrationIds found";
   for (const auto& [groupId, registrationId, time, pin] : members) {
     prv_migrateContact(groupId, registrationId, time, pin);

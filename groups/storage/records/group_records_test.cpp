@@ -191,7 +191,8 @@ TEST_F(GroupRecords, KnowsTheMembers) {
   db->createRecord(other, TableId::MemberInfo,
                    Record::ofBytes("0000000e/R", kgx::utils::fromUint64(11)));
   db.run("update KGXRecords set Time = Time + 1 where GroupId = " + std::to_string(other));
-  const auto infos = db->getRegistrationIdInfo();
+  std::vector<kgx::database::SharedDatabase::RegistrationIdInfo> infos;
+  ASSERT_TRUE(db->getRegistrationIdInfo(infos));
   ASSERT_EQ(infos.size(), 2u);
   EXPECT_EQ(infos[1].registrationId, 11);
   EXPECT_EQ(infos[1].pin, Pin("e"));  // where it was seen last

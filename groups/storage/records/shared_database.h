@@ -112,7 +112,7 @@ class SharedDatabase : public AccessInterface {
   std::string getContactNameFromPinOrNothing(std::uint32_t groupId, const yul::pin::Pin& pin);
   std::int64_t getRegistrationIdFromPin(std::uint32_t groupId, const yul::pin::Pin& pin);
   // For each registration id in any group, where it was seen last.
-  std::vector<RegistrationIdInfo> getRegistrationIdInfo();
+  bool getRegistrationIdInfo(std::vector<RegistrationIdInfo>& found);
   bool getMemberKeyRecords(std::uint32_t groupId, Records& records);
   bool readMemberPrivateSigningKey(std::uint32_t groupId, std::string& key);
   bool readMemberPrivateEncryptingKey(std::uint32_t groupId, std::string& key);

@@ -153,9 +153,8 @@ std::int64_t SharedDatabase::getRegistrationIdFromPin(std::uint32_t groupId, con
   });
 }
 
-std::vector<SharedDatabase::RegistrationIdInfo> SharedDatabase::getRegistrationIdInfo() {
-  std::vector<RegistrationIdInfo> found;
-  const bool read = succeeds(Failure(2, "::getRegistrationIdInfo error, migration failed: "), [&] {
+bool SharedDatabase::getRegistrationIdInfo(std::vector<RegistrationIdInfo>& found) {
+  return succeeds(Failure(2, "::getRegistrationIdInfo error, migration failed: "), [&] {
     // With max(), the other columns are those of the row that has the maximum.
     Query rows(db_,
                "select GroupId, Key, max(Time), Value from KGXRecords "
@@ -182,8 +181,6 @@ std::vector<SharedDatabase::RegistrationIdInfo> SharedDatabase::getRegistrationI
       }
     }
   });
-  if (!read) found.clear();
-  return found;
 }
 
 bool SharedDatabase::getMemberKeyRecords(std::uint32_t groupId, Records& records) {
