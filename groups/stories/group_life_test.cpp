@@ -69,7 +69,7 @@ TEST_F(OneGroup, IsCreatedAsAskedAndOutlivesARestart) {
 TEST_F(OneGroup, ThatIsRefusedLeavesNothing) {
   ann.options.settings.groups["core.maxGroups"] = "1";
   startAsStrangers({ann});
-  awaitService(ann);
+  ann.groups.seesGlobal("serviceReady", R"({"uri":true})");
   for (const char* body : {R"("name":"")", R"("name":"T","isProtected":true)",
                            R"("name":"T","isProtected":true,"passphrase":"apple grape")",
                            R"("name":"T","isProtected":true,"passphrase":"APPLE GRAPES")",
@@ -135,8 +135,9 @@ TEST_F(OneGroup, KeepsAListOfWhatHappened) {
   const Group team = meet({ann, bob});
   const std::string uri = uriOf(ann, team);
   ASSERT_EQ(ann.groups.list("groupUpdates", uri).size(), 1u);
-  EXPECT_TRUE(ann.groups.list("groupUpdates", "0").at(0).matches(
-      R"({"updateType":"SomebodyNewJoinsTheGroup","contactName":"Bob"})"));
+  EXPECT_TRUE(ann.groups.list("groupUpdates", "0")
+                  .at(0)
+                  .matches(R"({"updateType":"SomebodyNewJoinsTheGroup","contactName":"Bob"})"));
 
   bob.groups.say(R"({"groupListStartNew":{"groupUri":"$","name":"Shop"}})", uriOf(bob, team));
   const std::string list = bob.groups.seesIn("groupList", R"({"name":"Shop"})")["uri"];

@@ -77,9 +77,8 @@ struct Members : EitherGroupStory {
     });
     join(ann, team, cat);
     awaitBackup({1001, 1002, 1003});
-    write(cat, team, "here"), gets(ann, "here");
-    write(ann, team, "welcome"), gets(cat, "welcome");
     server.behave();
+    EXPECT_THAT(membersOn(bob, team), ElementsAre(Key(ann.pin), Key(bob.pin)));
     return team;
   }
 };
@@ -166,7 +165,8 @@ TEST_P(Members, WhoIsAwayForLongBecomesAFormerMember) {
              [&] { return !rows(ann, "select 1 from OutofCoverage" + ofBob).empty(); });
   restartAfter(ann, "update OutofCoverage set Timestamp = 1" + ofBob);
   write(ann, team, "Well");
-  const auto former = fill(R"({"uri":"$"})", ann.groups.seesIn("groupContactInactive", "{}")["uri"]);
+  const auto former =
+      fill(R"({"uri":"$"})", ann.groups.seesIn("groupContactInactive", "{}")["uri"]);
   for (Phone* phone : {&ann, &cat}) awaitMembers(*phone, team, "Ann* Cat");
 
   const std::string uri = uriOf(ann, team);
@@ -211,19 +211,21 @@ TEST_F(PlainMembers, AMissingMemberIsFoundWhenHeWrites) {
 TEST_F(PlainMembers, FollowTheServersList) {
   const Group team = meet({ann, bob, cat});
   awaitBackup({1001, 1002, 1003});
-  std::size_t answers = 0;
   const auto answer = [&](const std::string& members) {
     server.script(lookup, [members](const server::Call& call) {
-      return server::jsonReply(fill(R"({"groupId":"$",$})", call.query.at("groupId"), Raw{members}));
+      return server::jsonReply(
+          fill(R"({"groupId":"$",$})", call.query.at("groupId"), Raw{members}));
     });
     lookUp(bob);
-    bob.awaitLog("::handleMembershipResponse: serverGroupId=", ++answers);
   };
   const std::string two = R"({"regId":1001,"pin":"2a000001"},{"regId":1002,"pin":"2b000002"})";
   for (const std::string& harmless :
        {std::string(R"("members":[])"), R"("members":[)" + two + R"(,{"pin":"2c000003"}])",
         R"("members":[)" + two + R"(,{"regId":1003,"pin":null}])"}) {
     answer(harmless);
+    eventually("the answer", [&] {
+      return !rows(bob, "select 1 from MembershipRequests where ResponseTime").empty();
+    });
     EXPECT_EQ(membersOn(bob, team).size(), 3u) << harmless;
   }
   answer(R"("members":[)" + two + "]");

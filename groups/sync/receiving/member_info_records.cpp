@@ -215,7 +215,7 @@ void MemberInfoRecords::prv_handleAvatar(const ReceivedRecord& in, const Pin& me
   auto& updates = *core_.contacts.incoming;
   const auto file =
       utils::paths::getAvatarPath(owner_.options.photosDirectory, member.text(), false);
-  if (in.operation != Deleted) updates.handleContactAvatarUpdate(member, in.groupId, in.record);
+  updates.handleContactAvatarUpdate(member, in.groupId, in.record);
   const std::string image = in.operation == Deleted ? "" : *in.record.bytes();
   const bool written = updates.writeAvatarFile(member, image, file) && !image.empty();
 
