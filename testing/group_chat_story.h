@@ -19,6 +19,10 @@ struct GroupChatStory : EitherGroupStory {
   static Json gets(Phone& phone, const std::string& text) {
     return phone.groups.seesIn("groupMessage", R"({"incoming":true,"message":"$"})", text);
   }
+  static void converse(const Group& group, Phone& from, Phone& to, const std::string& text) {
+    write(from, chatOf(from, group), text);
+    gets(to, text);
+  }
   static void recall(Phone& phone, const std::string& chat, const std::string& key) {
     phone.groups.say(R"({"groupMessageRecall":
                          {"conversationUri":"$","messageKey":"$","alternateText":"gone"}})",

@@ -39,11 +39,14 @@ struct GroupStory : Story {
     return group;
   }
 
+  static void awaitReady(Phone& phone) {  // until then, requests are dropped
+    eventually("groups to be ready",
+               [&] { return phone.groups.global("serviceReady").matches(R"({"uri":true})"); });
+  }
   // `more` is further members of the request.
   static Group createGroup(Phone& phone, Kind kind = Plain, const std::string& name = "Team",
                            const std::string& more = {}) {
-    eventually("groups to be ready",
-               [&] { return phone.groups.global("serviceReady").matches(R"({"uri":true})"); });
+    awaitReady(phone);
     phone.groups.say(R"({"groupCreateNew":{"name":"$","isProtected":$,"passphrase":"$"$}})", name,
                      kind == Protected, passphrase, further(more));
     return {phone.groups.seesIn("group", R"({"name":"$"})", name)["groupUniqueName"], kind};

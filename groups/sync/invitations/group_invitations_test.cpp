@@ -1,0 +1,117 @@
+// The bytes of a join, and what somebody can do who doesn't keep to its steps.
+#include <gmock/gmock.h>
+
+#include "groups/common/data_buffer.h"
+#include "groups/sync/invitations/invitation_data.h"
+#include "groups/sync/invitations/sent_invitations.h"
+#include "groups/sync/keys/primitives.h"
+#include "groups/sync/keys/speke_data.h"
+#include "groups/sync/wire/cmime.h"
+#include "runtime/text/utf.h"
+#include "testing/groups_circle.h"
+
+namespace {
+
+using namespace kgx;
+using namespace kgx::msg::kgxk;
+using namespace std::string_literals;
+using testing_support::Circle;
+using Reason = InvitationRejectionMessage::Reason;
+
+std::string bytesOf(const InnerMessage& inner, const std::string& group = "g") {
+  utils::DataBuffer out;
+  OutgoingKgxkMessage(group, inner).serialize(out);
+  return out.bytes();
+}
+
+std::optional<IncomingKgxkMessage> parse(const std::string& bytes, bool isInvitation = false) {
+  utils::DataBuffer in(bytes);
+  return IncomingKgxkMessage::createInstance(in, isInvitation);
+}
+
+TEST(KeyMessages, HaveTheirLayouts) {
+  const std::pair<InnerMessage, std::string> cases[] = {
+      {InvitationMessage{.inviterPin = Pin("a"), .invitationId = 258, .groupIconIndex = 15},
+       "\2\4\0\0\0\x0a\5\2\1\2\x0a\2\0\0\x0b\1\0\x21\1\x80"s},
+      {JoinMessage{258, "s", "d", "e", 7, true}, "\x30\x12\1\2\1s\1d\1e\0\0\0\0\0\0\0\7\0\1"s},
+      {InviterKeyConfirmationMessage{258, "s", "d", "e", "x", 7, "k"},
+       "\x31\x14\1\2\1s\1d\1e\1x\0\0\0\0\0\0\0\7\1k"s},
+      {JoinerKeyConfirmationMessage{258, "y"}, "\x32\4\1\2\1y"s},
+      {InvitationRejectionMessage{Reason::NoInvitation}, "\x7f\1\2"s},
+      {InvitationRejectionMessage{Reason::NoInvitation, 0x1234}, "\x7f\3\2\x12\x34"s}};
+  for (const auto& [message, bytes] : cases) {
+    EXPECT_EQ(bytesOf(message), "\1\1g" + bytes);
+    const bool isInvitation = std::holds_alternative<InvitationMessage>(message);
+    EXPECT_EQ(bytesOf(parse("\1\1g" + bytes, isInvitation).value().inner), "\1\1g" + bytes);
+  }
+}
+
+TEST(KeyMessages, OfOtherVersionsAreRead) {
+  EXPECT_FALSE(std::get<JoinMessage>(parse("\1\1g\x30\x08\1\2\1s\1d\1e")->inner).isCurrent);
+  EXPECT_EQ(std::get<InvitationMessage>(parse("\1\1g\x40\2..\x08\1n", true)->inner).inviterName,
+            "n");
+  EXPECT_EQ(parse("\1\1g\x33\1.")->inner.index(), 0u);
+  const std::string longName(200, 'n');
+  EXPECT_EQ(parse(bytesOf(JoinMessage(), longName))->groupName, longName);
+  EXPECT_FALSE(parse("\1\1g\x40\x8f\xff\xff\xff\x7a", true));
+}
+
+TEST(KeyConfirmation, CoversAllThatWasExchanged) {
+  const data::GroupInvitation invitation{
+      .invitationId = 258, .groupName = "g", .inviterPin = Pin("a")};
+  const invite::Exchange exchange{invitation, Pin("b"), {"\1", "\3", "\5"}, {"\2", "\4", "\6"}};
+  EXPECT_EQ(exchange.calculateKeyConfirmation("key", invite::Exchange::Flow::Inviter).value(),
+            crypto::calculateMessageDigest("key", "g\0\0\0\x0a\1\2\0\0\0\x0b\1\2\3\4\5\6\0\2"s));
+}
+
+TEST(PagerMessage, CarriesAnInvitationInEitherEncoding) {
+  const std::string invitation(114, '\xff'), line(76, '/');
+  const std::string text =
+      std::string(cmime::separatorLine) + "kgx:no;kgx:" + line + "\r\n" + line + ';';
+  const std::string head =
+      "\2\x10\x08\1s\4\x08"
+      "0000000b\1\x08"
+      "0000000a\0\1\2\x08\1\0\x81\x34\0"s;
+  EXPECT_EQ(cmime::buildMessageFromPager(Pin("b"), Pin("a"), "s", "kgx:no;", invitation),
+            head + text);
+  std::string wide = head;
+  yul::string::utf16::fromUtf8(wide, text, 0, text.npos, true);
+  EXPECT_EQ(cmime::parseMessageFromPager(head + text), invitation);
+  EXPECT_EQ(cmime::parseMessageFromPager(wide), invitation);
+  EXPECT_THROW(cmime::parseMessageFromPager(head + "kgx:;"), cmime::invalid_message);
+}
+
+// Ann has invited Dan.
+struct Inviter : testing::Test, Circle {
+  Inviter() : Circle(false) {}
+
+  InnerMessage answerTo(const Pin& from, const InnerMessage& message) {
+    ann.sent.clear();
+    ann.receive(from.text(), {unsent::kgxk, {}, 1, bytesOf(message, name)});
+    return ann.sent.empty() ? InnerMessage() : parse(ann.sent.back().data).value().inner;
+  }
+  data::GroupInvitationSent stored() { return ann->db.getGroupSentInvitation(id).value(); }
+
+  const Pin dan{"2d000004"}, eve{"2e000005"};
+  const std::uint16_t id =
+      ann->invitations.sent->sendInvitationByPin(group(ann), dan, "", {"q", "a"})->invitationId;
+  const std::string key = crypto::SpekeData("b", false, testing_support::crypto()).publicKey();
+  const JoinMessage join{id, key, key, key, 1, true};
+};
+
+TEST_F(Inviter, ListensToNobodyButTheInvitee) {
+  EXPECT_EQ(std::get<InvitationRejectionMessage>(answerTo(eve, join)).reason, Reason::NoInvitation);
+  answerTo(eve, InvitationRejectionMessage{Reason::Declined, id});
+  EXPECT_EQ(stored().numTries, 10u);
+  EXPECT_FALSE(stored().isRejected);
+}
+
+TEST_F(Inviter, LetsNobodyInWhoHasNotProvedThePassword) {
+  answerTo(dan, JoinerKeyConfirmationMessage{id, ""});
+  const auto proof = std::get<InviterKeyConfirmationMessage>(answerTo(dan, join)).confirmation;
+  answerTo(dan, JoinerKeyConfirmationMessage{id, proof});
+  EXPECT_FALSE(ann->db.isMemberInGroup(groupId, dan));
+  EXPECT_EQ(stored().numTries, 9u);
+}
+
+}  // namespace

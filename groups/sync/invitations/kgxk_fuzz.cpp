@@ -1,0 +1,82 @@
+// Takes any bytes for a message of a join, or for an invitation, as anybody may send them. Nothing
+// escapes the engine, and nobody gets into a group by them.
+//
+// The first byte: its lowest two bits, what the rest is; bit 2, an invitation that waits has its id
+// put into the message; bit 3, it comes from that invitation's other side.
+#include <cstdlib>
+
+#include "groups/sync/invitations/invitation_data.h"
+#include "groups/sync/invitations/joining.h"
+#include "groups/sync/invitations/qr_codes.h"
+#include "groups/sync/invitations/received_invitations.h"
+#include "groups/sync/invitations/sent_invitations.h"
+#include "runtime/log/sinks.h"
+#include "testing/groups_circle.h"
+
+using namespace kgx;
+using testing_support::Circle;
+
+namespace {
+
+constexpr int inputsPerScene = 200;  // what one leaves behind, the next ones meet
+constexpr char peer[] = "2d000004", stranger[] = "2e000005";
+
+// Ann has invited the peer to her group, and has accepted his invitation to another.
+struct Scene : Circle {
+  Scene() : Circle(false) {
+    auto& invitations = ann->invitations;
+    auto own = invitations.sent->sendInvitationByPin(group(ann), Pin(peer), "", {}).value();
+    id = own.invitationId;
+    own.groupName = "Other~Ab3_x9Q";
+    own.inviterPin = Pin(peer);
+    const auto received = invitations.received->onInvitationReceived(
+        invite::createOutgoingInvitationData(own), false);
+    invitations.joining->acceptInvitation(received.rowId, "");
+  }
+
+  std::uint16_t id;
+  int inputs = 0;
+};
+
+}  // namespace
+
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+  yul::log::useNoSink();
+  return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  if (size < 2) return 0;
+  testing_support::crypto();  // outlives the scene
+  static std::optional<Scene> scene;
+  if (!scene || ++scene->inputs == inputsPerScene) scene.emplace();
+  auto& ann = scene->ann;
+
+  std::string rest(reinterpret_cast<const char*>(data) + 1, size - 1);
+  if (const auto at = rest.find("ID"); data[0] & 4 && at != rest.npos)
+    rest.replace(at, 2, {char(scene->id >> 8), char(scene->id)});
+  const char* from = data[0] & 8 ? peer : stranger;
+  switch (data[0] & 3) {
+    case 0:
+      ann.receive(from, {unsent::kgxk, {}, 1, rest});
+      break;
+    case 1:
+      ann->invitations.received->onInvitationReceived(rest, false);
+      break;
+    case 2:
+      ann->proxy.handleInboundMessage(unsent::cmime, {from, {}}, rest);
+      break;
+    case 3:
+      ann->invitations.codes->handleGroupQRCodeScanned(rest, "");
+  }
+  ann.sent.clear();
+  ann.shown.clear();
+
+  utils::PinSet members;
+  std::vector<data::Group> groups;
+  ann->db.listGroupMemberPins(Circle::groupId, members, true);
+  ann->db.readGroups(groups);
+  const auto joined = std::ranges::count(groups, 0, &data::Group::availability);
+  if (members.pins().size() != 3 || joined != 1) std::abort();
+  return 0;
+}
