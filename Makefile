@@ -14,8 +14,7 @@ test:
 
 run:
 	@tools/install library
-	cmake --preset release
-	cmake --build --preset release --target kmxcore kmxhost_java
+	@tools/build release kmxcore kmxhost_java kmxhost kmxserver
 	@programs/demo
 
 bench:
