@@ -21,7 +21,7 @@ bench:
 	@tools/install library testing benchmarks
 	cmake --preset release -DKMX_BENCHMARKS=ON
 	cmake --build --preset release
-	@for b in build/release/bench/*; do echo "== $$(basename $$b)"; $$b --benchmark_min_time=0.2 || exit 1; done
+	@tools/bench
 
 format:
 	git ls-files -co --exclude-standard '*.h' '*.cpp' '*.c' | xargs -r clang-format -i

@@ -113,10 +113,9 @@ void texts(benchmark::State& state) {
   for (auto _ : state) state.SetIterationTime(seconds = secondsOf([&] { world.write(count); }));
   state.SetItemsProcessed(count);
   const double commit = secondsOfABareCommit();
-  state.counters["bareCommitMs"] = commit * 1000;
-  state.counters["timesBareCommits"] =
-      seconds / count / commit /
-      (state.counters["writerCommits"] + state.counters["readerCommits"]);
+  const double commits = state.counters["writerCommits"] + state.counters["readerCommits"];
+  state.counters["textMs"] = seconds / count * 1000;
+  state.counters["commitsMs"] = commits * commit * 1000;
 }
 BENCHMARK(texts)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
@@ -135,7 +134,7 @@ void textsOnAFullPhone(benchmark::State& state) {
       onLarge += secondsOf([&] { large.write(10); });
     }
     state.SetIterationTime(onLarge / 200);
-    state.counters["timesSmall"] = onLarge / onSmall;
+    state.counters = {{"fullMs", onLarge / 200 * 1000}, {"smallMs", onSmall / 200 * 1000}};
   }
 }
 BENCHMARK(textsOnAFullPhone)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
@@ -158,8 +157,8 @@ void memory(benchmark::State& state) {
     world.write(90'000);
     state.counters = {{"writerKiB", writer},
                       {"readerKiB", reader},
-                      {"writerGrowth", residentKiB(world.ann) / writer},
-                      {"readerGrowth", residentKiB(world.bob) / reader}};
+                      {"writerLaterKiB", residentKiB(world.ann)},
+                      {"readerLaterKiB", residentKiB(world.bob)}};
   }
 }
 BENCHMARK(memory)->Iterations(1)->Unit(benchmark::kSecond);
