@@ -87,6 +87,7 @@ function(add_tests)
     endforeach()
   endforeach()
 
+  add_test(NAME docs COMMAND ${CMAKE_SOURCE_DIR}/tools/check_docs)
   add_test(NAME floors COMMAND ${CMAKE_SOURCE_DIR}/tools/check_floors)
   add_test(NAME format COMMAND ${CMAKE_SOURCE_DIR}/tools/check_format)
 endfunction()
