@@ -62,8 +62,8 @@ class ComponentOptions;
 //
 // Every component is given references to the others that it calls, also to those that are made
 // after it: its constructor may keep them, and do nothing else with them. What it is made of stands
-// in its header. Not all of it is written yet (README, "What is missing"). The neighbours Notifier,
-// Counter and SdkReceiver aren't here: on this platform they do nothing, and stand in main.cpp.
+// in its header. The neighbours Notifier, Counter and SdkReceiver aren't here: on this platform
+// they do nothing, and stand in main.cpp.
 //
 // The ways of a text, by member:
 //

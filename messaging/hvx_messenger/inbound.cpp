@@ -1,7 +1,6 @@
 #include "messaging/hvx_messenger/inbound.h"
 
 #include "protocol/bits.h"
-#include "runtime/unbuilt.h"
 #include "security/crypto_error.h"
 #include "store/profile/profile.h"
 
@@ -71,8 +70,6 @@ void Inbound::call(std::string_view name, const std::function<void()>& receiver)
     throw;
   } catch (const yul::yul_im::invalid_message&) {
     throw;
-  } catch (const yul::unbuilt_error& error) {  // the sender must not believe that it arrived
-    throw hvx::not_delivered(error.what());
   } catch (const std::exception& error) {
     // Keys that fail inside a protected message are the business of who has unwrapped it.
     if (envelope.isProtected && dynamic_cast<const yul::crypto::crypto_error*>(&error)) throw;
