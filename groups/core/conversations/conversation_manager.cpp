@@ -222,7 +222,12 @@ bool ConversationManager::handleIncomingDeleteConversationMessage(const sync::Re
   const std::uint64_t epoch = std::min(utils::hexToUint64(*in.record.text()), forever);
   core_.chats.cleanupContextMessages(*conversation, epoch);
   core_.db.deleteExpiredChatRecords(conversation->id(), epoch);
-  if (!conversation->refreshMessageCount()) return prv_removeConversation(*group, *conversation);
+  if (!conversation->refreshMessageCount()) {
+    // A count that fails is 0 too, and must not cost the later messages.
+    std::vector<database::ChatRecord> later;
+    return core_.db.getChatRecordsAfter(later, conversation->id(), epoch) &&
+           prv_removeConversation(*group, *conversation);
+  }
 
   loadLatestMsg(*conversation);
   expiry->updateNextExpiry(*conversation);
