@@ -101,6 +101,27 @@ TEST_P(Receiving, AnOldRemovalCountsOnlyFromTheMemberItself) {
   EXPECT_FALSE(bob->db.isMemberInGroup(groupId, cat.pin));
 }
 
+TEST(EarlyHello, IsAnsweredWhenItsSenderBecomesAMember) {
+  Circle circle(false);
+  auto &ann = circle.ann, &bob = circle.bob, &cat = circle.cat;
+  bob->keyManager.deleteMemberKey(Circle::groupId, cat.pin);
+  circle.tell(cat, bob, {HelloMessage{tables::admin}});
+  EXPECT_THAT(bob.sent, IsEmpty());
+
+  const auto member = ann->keyManager.getMemberKeyRecord(Circle::groupId, cat.pin).value();
+  circle.tell(ann, bob, {RecordMessage{tables::groupMembers, member}});
+  ASSERT_EQ(bob.sent.size(), 1u);
+  EXPECT_THAT(bob.sent[0].to, ElementsAre(cat.pin.text()));
+  EXPECT_TRUE(bob->db.hasHello(cat.pin, Circle::groupId));
+}
+
+TEST_P(Receiving, TheLastAdminStaysOne) {
+  tell(bob, ann, {change(tables::admin, keys::admin(ann.pin), utils::nowMs(), nullptr)});
+  EXPECT_TRUE(ann->db.isMemberAdmin(groupId, ann.pin));
+  ASSERT_EQ(ann.sent.size(), 1u);
+  EXPECT_EQ(std::get<RecordMessage>(open(ann, ann.sent[0]).at(0)).record.key, keys::admin(ann.pin));
+}
+
 TEST_P(Receiving, ARegistrationIdBelongsToOneMember) {
   const auto claim = [&](std::uint64_t time) {
     auto record = Record::ofBytes("2e000005/R", utils::fromUint64(cat.registrationId));
