@@ -93,6 +93,7 @@ Server::~Server() {
   behave();
   stopRelay();
   http_.reset();
+  https_.reset();
 }
 
 void Server::configure(const std::filesystem::path& home, const Account& account,
@@ -117,10 +118,20 @@ void Server::configure(const std::filesystem::path& home, const Account& account
          {"tag.urlPrefix", url("/advertising")},
          {"block.urlPrefix", url("/advertising")},
          {"channels.urlPrefix", url("/kmxchannels")}});
-  write(home / "kgxgroups/kgxgroups.cfg", own.groups, {{"corvina.brisenUrl", url("/brisen")}});
+  write(home / "kgxgroups/kgxgroups.cfg", own.groups, {{"corvina.brisenUrl", url("/brisen")}, {"corvina.verifyPeer", "false"}});
 }
 
 std::string Server::url(const std::string& path) const { return http_->url(path); }
+
+// Few need it, and its key takes a moment to make.
+std::string Server::secureUrl(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  if (!https_) {
+    https_ = std::make_unique<HttpServer>([this](const auto& request) { return prv_serve(request); },
+                                          directory_ / "certificate.pem");
+  }
+  return https_->url(path);
+}
 
 void Server::route(std::string pattern, Handler handler) {
   const std::lock_guard lock(mutex_);

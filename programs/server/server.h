@@ -36,6 +36,7 @@ class Server {
   void configure(const std::filesystem::path& home, const Account& account,
                  const Settings& own = {}) const;
   std::string url(const std::string& path) const;
+  std::string secureUrl(const std::string& path);  // the same routes, over TLS
   std::string socket() const { return directory_ / "relay"; }
 
   // For services.
@@ -130,7 +131,7 @@ class Server {
   std::vector<Packet> packets_;
   std::map<std::string, std::set<std::uint32_t>> unsettled_;  // ids of messages, by PIN
   std::uint32_t lastPushId_ = 0;
-  std::unique_ptr<HttpServer> http_;
+  std::unique_ptr<HttpServer> http_, https_;
   std::vector<std::unique_ptr<Service>> services_;
   std::unique_ptr<platform::relay::Relay> relay_;
 };

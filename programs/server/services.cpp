@@ -8,6 +8,7 @@
 #include "programs/server/services/file_store.h"
 #include "programs/server/services/goods.h"
 #include "programs/server/services/messaging/group_backups.h"
+#include "programs/server/services/messaging/group_files.h"
 #include "programs/server/services/messaging/messaging.h"
 #include "programs/server/services/profiles.h"
 #include "programs/server/services/routing.h"
@@ -19,6 +20,7 @@ std::vector<std::unique_ptr<Service>> makeServices(Server& server) {
   std::vector<std::unique_ptr<Service>> all;
   auto messaging = std::make_unique<Messaging>(server);
   all.push_back(std::make_unique<GroupBackups>(server, *messaging));
+  all.push_back(std::make_unique<GroupFiles>(server, *messaging));
   all.push_back(std::move(messaging));
   all.push_back(std::make_unique<Profiles>(server));
   all.push_back(std::make_unique<Avatars>(server));

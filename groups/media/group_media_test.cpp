@@ -1,0 +1,69 @@
+#include <gmock/gmock.h>
+
+#include "groups/sync/sending/group_sync_sender.h"
+#include "testing/groups_circle.h"
+
+// What no user interface can ask for.
+namespace testing_support {
+namespace {
+
+using namespace kgx;
+using database::Record;
+
+std::size_t timesShown(const TestEngine& engine, const std::string& text) {
+  return std::ranges::count_if(engine.shown, [&](auto& json) { return json.find(text) != json.npos; });
+}
+
+void send(Circle& circle, const std::string& table, const Record& record) {
+  ASSERT_TRUE(circle.ann->syncSender.processRecord(Circle::groupId, table, record, sync::OpType::Update,
+                                                   sync::GroupSyncSender::To::AllMembers));
+  circle.carry();
+}
+
+TEST(GroupMedia, NoKeyOfAMemberNamesAFile) {
+  Circle circle(false);
+  for (const char* key : {"../../x", "/tmp/x", "5/../../x", "+5", "05", "-1", "0", "7"}) {
+    send(circle, tables::pictures, Record::ofBytes(key, "bytes"));
+    send(circle, tables::pictureCaptions, {key, "caption"});
+    send(circle, tables::pictureFiles, {key, "|../x"});
+    send(circle, tables::pictureComments + std::string(key), {"../x", "comment"});
+  }
+  circle.bob.ask(R"({"requestListAll":{"type":"groupPicture","id":"kgxpim://group/1"}})");
+
+  const auto photos = circle.bob->pictures.options.photosDirectory;
+  std::vector<std::string> written;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(photos.parent_path())) {
+    if (entry.path().extension() == ".jpg") written.push_back(entry.path().lexically_relative(photos));
+  }
+  EXPECT_THAT(written, testing::UnorderedElementsAre("1/7.jpg", "1/7-thumb.jpg"));
+}
+
+TEST(GroupMedia, WhatIsNoAppointmentIsNotKept) {
+  Circle circle(false);
+  send(circle, tables::calendar, Record::ofBytes("1f", "nonsense"));
+  EXPECT_FALSE(circle.bob->db.hasRecord(Circle::groupId, tables::calendar, "1f"));
+  EXPECT_EQ(timesShown(circle.bob, "groupCalendarAppointment"), 0u);
+}
+
+TEST(GroupMedia, AppointmentsBeyondTheCapacityAreShownLater) {
+  Circle circle(false);
+  auto& ann = circle.ann;
+  for (int i = 0; i < 5; ++i) {
+    ann.ask(R"({"requestListAdd":{"type":"groupCalendarAppointment","id":"kgxpim://group/1",
+                "elements":[{"start":4000000000,"end":4000003600,"subject":"x"}]}})");
+  }
+  ann.shown.clear();
+  core::GroupCalendarManager calendar(
+      {circle.loop, ann->profile, ann->db, ann->ui, *ann->emitter, ann->contacts, ann->notifications,
+       ann->updates, ann->syncSender},
+      {.sendCapacity = 2, .sendInterval = {}, .sendDelay = {}});
+
+  std::vector<data::GroupCalendar> first;
+  ASSERT_TRUE(calendar.getGroupCalendarAppointments(Circle::groupId, first, {}, true));
+  EXPECT_EQ(first.size(), 2u);
+  for (int pass = 0; pass < 10; ++pass) circle.loop.spin();
+  EXPECT_EQ(timesShown(ann, "groupCalendarAppointment"), 2u);  // two more, and the last
+}
+
+}  // namespace
+}  // namespace testing_support
