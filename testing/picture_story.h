@@ -21,7 +21,8 @@ struct PictureStory : EitherGroupStory {
   }
 
   // A file on that phone.
-  static std::string takePhoto(Phone& phone, std::uint32_t width = 700, std::uint32_t height = 100) {
+  static std::string takePhoto(Phone& phone, std::uint32_t width = 700,
+                               std::uint32_t height = 100) {
     const std::string file = phone.home() / fill("photo$.jpg", width);
     yul::string::writeFile(file, makeJpeg(samplePixels(width, height)), 0600);
     return file;

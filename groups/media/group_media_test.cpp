@@ -11,12 +11,13 @@ using namespace kgx;
 using database::Record;
 
 std::size_t timesShown(const TestEngine& engine, const std::string& text) {
-  return std::ranges::count_if(engine.shown, [&](auto& json) { return json.find(text) != json.npos; });
+  return std::ranges::count_if(engine.shown,
+                               [&](auto& json) { return json.find(text) != json.npos; });
 }
 
 void send(Circle& circle, const std::string& table, const Record& record) {
-  ASSERT_TRUE(circle.ann->syncSender.processRecord(Circle::groupId, table, record, sync::OpType::Update,
-                                                   sync::GroupSyncSender::To::AllMembers));
+  ASSERT_TRUE(circle.ann->syncSender.processRecord(
+      Circle::groupId, table, record, sync::OpType::Update, sync::GroupSyncSender::To::AllMembers));
   circle.carry();
 }
 
@@ -33,7 +34,8 @@ TEST(GroupMedia, NoKeyOfAMemberNamesAFile) {
   const auto photos = circle.bob->pictures.options.photosDirectory;
   std::vector<std::string> written;
   for (const auto& entry : std::filesystem::recursive_directory_iterator(photos.parent_path())) {
-    if (entry.path().extension() == ".jpg") written.push_back(entry.path().lexically_relative(photos));
+    if (entry.path().extension() == ".jpg")
+      written.push_back(entry.path().lexically_relative(photos));
   }
   EXPECT_THAT(written, testing::UnorderedElementsAre("1/7.jpg", "1/7-thumb.jpg"));
 }
@@ -54,8 +56,8 @@ TEST(GroupMedia, AppointmentsBeyondTheCapacityAreShownLater) {
   }
   ann.shown.clear();
   core::GroupCalendarManager calendar(
-      {circle.loop, ann->profile, ann->db, ann->ui, *ann->emitter, ann->contacts, ann->notifications,
-       ann->updates, ann->syncSender},
+      {circle.loop, ann->profile, ann->db, ann->ui, *ann->emitter, ann->contacts,
+       ann->notifications, ann->updates, ann->syncSender},
       {.sendCapacity = 2, .sendInterval = {}, .sendDelay = {}});
 
   std::vector<data::GroupCalendar> first;

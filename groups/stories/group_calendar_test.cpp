@@ -19,8 +19,8 @@ struct Calendars : EitherGroupStory {
   static std::string event(const char* subject, std::int64_t start, std::int64_t length = hour) {
     return fill(R"("subject":"$","start":$,"end":$)", subject, start, start + length);
   }
-  std::string add(Phone& phone, const char* subject, std::int64_t start, const std::string& more = {},
-                  std::int64_t length = hour) {
+  std::string add(Phone& phone, const char* subject, std::int64_t start,
+                  const std::string& more = {}, std::int64_t length = hour) {
     ask(phone, "requestListAdd", event(subject, start, length) + more);
     return phone.groups.seesIn(appointments, R"({"subject":"$"})", subject)["uri"];
   }
@@ -29,13 +29,15 @@ struct Calendars : EitherGroupStory {
     std::vector<std::string> elements;
     for (const Json& element : phone.groups.list(type, uriOf(phone, team))) {
       std::string& text = elements.emplace_back();
-      for (const char* key : {"uri", "parentUri", "subject", "start", "end", "recurrence", "recurrenceId", "timezone"})
+      for (const char* key : {"uri", "parentUri", "subject", "start", "end", "recurrence",
+                              "recurrenceId", "timezone"})
         text += (element.has(key) ? element[key].str() : "-") + ' ';
     }
     return elements;
   }
   void expectTheSame() {
-    for (const char* type : {appointments, upcoming}) EXPECT_EQ(listOn(ann, type), listOn(bob, type));
+    for (const char* type : {appointments, upcoming})
+      EXPECT_EQ(listOn(ann, type), listOn(bob, type));
   }
 
   Group team;
@@ -49,11 +51,14 @@ TEST_P(Calendars, AnAppointmentIsAddedChangedAndRemoved) {
   ann.groups.seesIn(upcoming, R"({"start":"$","recurring":false,"isUnread":false})", monday);
   bob.groups.seesIn(upcoming, R"({"start":"$","isUnread":true})", monday);
   bob.groups.seesIn("groupUpdates", R"({"updateType":"CalendarEventNew","name":"dentist"})");
-  EXPECT_EQ(ann.groups.element(appointments, fill(R"({"uri":"$"})", uri), uriOf(ann, team))["syncVersion"], "7");
+  EXPECT_EQ(ann.groups.element(appointments, fill(R"({"uri":"$"})", uri),
+                               uriOf(ann, team))["syncVersion"],
+            "7");
 
   ask(bob, "requestListChange", fill(R"("uri":"$",)", uri) + event("", monday + day));
   ann.groups.seesIn(appointments, R"({"subject":"","start":$})", monday + day);
-  for (Phone* phone : {&ann, &bob}) phone->groups.seesIn(upcoming, R"({"start":"$"})", monday + day);
+  for (Phone* phone : {&ann, &bob})
+    phone->groups.seesIn(upcoming, R"({"start":"$"})", monday + day);
   expectTheSame();
 
   ask(ann, "requestListRemove", fill(R"("uri":"$")", uri));
@@ -76,11 +81,13 @@ TEST_P(Calendars, OneOccurrenceOfASeriesIsMoved) {
 
   const std::string child = add(ann, "late training", monday + hour,
                                 fill(R"(,"parentUri":"$","recurrenceId":$)", parent, monday));
-  ask(ann, "requestListChange", fill(R"("uri":"$",)", parent) + event("training", monday) + fill(series, monday));
-  bob.groups.seesIn(appointments, R"({"recurrence":{"exception":[$],"childUris":["$"]}})", monday, child);
+  ask(ann, "requestListChange",
+      fill(R"("uri":"$",)", parent) + event("training", monday) + fill(series, monday));
+  bob.groups.seesIn(appointments, R"({"recurrence":{"exception":[$],"childUris":["$"]}})", monday,
+                    child);
   bob.groups.seesIn(upcoming, R"({"uri":"$","start":"$"})", parent, monday + 2 * day);
-  bob.groups.seesIn(upcoming, R"({"uri":"$","parentUri":"$","start":"$","recurrenceId":"$"})", child,
-                    parent, monday + hour, monday);
+  bob.groups.seesIn(upcoming, R"({"uri":"$","parentUri":"$","start":"$","recurrenceId":"$"})",
+                    child, parent, monday + hour, monday);
   expectTheSame();
 
   ask(bob, "requestListRemove", fill(R"("uri":"$")", parent));
@@ -97,7 +104,8 @@ TEST_F(Calendars, WhatHasEndedMakesRoomForWhatComesNext) {
   for (Phone* phone : {&ann, &bob}) {
     phone->groups.seesIn(upcoming, R"({"subject":"daily","start":"$"})", start + day);
     phone->settle();
-    if (!phone->groups.shown(R"({"listAdd":{"type":"$","elements":[{"uri":"$"}]}})", upcoming, once).empty())
+    if (!phone->groups.shown(R"({"listAdd":{"type":"$","elements":[{"uri":"$"}]}})", upcoming, once)
+             .empty())
       phone->groups.seesRemoved(upcoming, R"({"uri":"$"})", once);
   }
   bob.groups.seesRemoved(appointments, R"({"subject":"long ago"})");
@@ -114,7 +122,8 @@ TEST_F(Calendars, WhatIsNoAppointmentIsRefusedAndAWholeDayBeginsAtMidnight) {
   EXPECT_THAT(listOn(ann, appointments), IsEmpty());
 
   add(ann, "holiday", monday, R"(,"allDayEvent":true)", day);
-  EXPECT_EQ(ann.groups.seesIn(upcoming, R"({"allDayEvent":true})")["start"].number(), monday / day * day);
+  EXPECT_EQ(ann.groups.seesIn(upcoming, R"({"allDayEvent":true})")["start"].number(),
+            monday / day * day);
 }
 
 }  // namespace

@@ -11,7 +11,8 @@ using Pictures = PictureStory;
 INSTANTIATE_TEST_SUITE_P(, Pictures, Pictures::kinds(), Pictures::nameOf);
 
 void deletePicture(Phone& phone, const Json& picture, bool localOnly) {
-  phone.groups.say(R"({"groupPictureDelete":{"pictureUri":"$","localOnly":$}})", picture["uri"], localOnly);
+  phone.groups.say(R"({"groupPictureDelete":{"pictureUri":"$","localOnly":$}})", picture["uri"],
+                   localOnly);
 }
 
 void seesGone(Phone& phone, const Json& picture) {
@@ -64,8 +65,9 @@ TEST_P(Pictures, InAChatAreMessagesWhoseRecallTakesThemAway) {
   EXPECT_TRUE(got.has("conversationUri"));
   EXPECT_EQ(got["isPictureUpdated"], "false");  // the chat is
 
-  ann.groups.say(R"({"groupMessageRecall":{"conversationUri":"$","messageKey":"$","alternateText":"gone"}})",
-                 chat, message["messageId"]);
+  ann.groups.say(
+      R"({"groupMessageRecall":{"conversationUri":"$","messageKey":"$","alternateText":"gone"}})",
+      chat, message["messageId"]);
   seesGone(ann, own);
   seesGone(bob, got);
   awaitTransfers(ann, {});
@@ -81,11 +83,16 @@ TEST_P(Pictures, HaveCaptionsCommentsAndLikes) {
   for (const char* text : {"where?", "when?"})
     bob.groups.say(R"({"groupPictureCommentAdd":{"pictureUri":"$","message":"$"}})", got, text);
   bob.groups.say(R"({"groupPictureFavoriteTagAdd":{"pictureUri":"$"}})", got);
-  ann.groups.seesIn("groupPictureComment", R"({"message":"Likes this picture.\u200B","isFavourite":true})");
+  ann.groups.seesIn("groupPictureComment",
+                    R"({"message":"Likes this picture.\u200B","isFavourite":true})");
   const auto comments = ann.groups.list("groupPictureComment", own);
   ASSERT_EQ(comments.size(), 3u);
-  EXPECT_TRUE(comments[0].matches(fill(R"({"message":"where?","senderUri":"$"})", memberOf(ann, team, bob))));
-  EXPECT_EQ(bob.groups.element("groupPictureComment", fill(R"({"messageId":"$"})", comments[1]["messageId"]), got)["message"], "when?");
+  EXPECT_TRUE(comments[0].matches(
+      fill(R"({"message":"where?","senderUri":"$"})", memberOf(ann, team, bob))));
+  EXPECT_EQ(
+      bob.groups.element("groupPictureComment",
+                         fill(R"({"messageId":"$"})", comments[1]["messageId"]), got)["message"],
+      "when?");
   EXPECT_TRUE(ann.groups.element("groupPicture", fill(R"({"uri":"$"})", own))
                   .matches(R"({"caption":"first","favorite":false,"lastCommentText":"*"})"));
 
@@ -122,7 +129,8 @@ TEST_F(PictureStory, AGalleryHoldsEighty) {
   const Json own = share(ann, team, photo, "0"), got = seesPicture(bob, "0");
   for (int i = 1; i < 80; ++i) share(ann, team, photo, std::to_string(i));
 
-  ann.groups.say(R"({"groupPictureShare":{"groupUri":"$","picturePath":"/none"}})", uriOf(ann, team));
+  ann.groups.say(R"({"groupPictureShare":{"groupUri":"$","picturePath":"/none"}})",
+                 uriOf(ann, team));
   ann.groups.sees(R"({"groupPictureShareResponse":{"status":"FailedFileDoesNotExist"}})");
   EXPECT_TRUE(std::filesystem::exists(own["picturePathThumbnail"].str()));
 
@@ -145,7 +153,8 @@ TEST_P(Pictures, ReachAMemberWhoJoinsLater) {
   join(ann, team, bob);
   eventually("the picture and its comment", [&] {
     const auto pictures = bob.groups.list("groupPicture", uriOf(bob, team));
-    return !pictures.empty() && pictures[0].matches(R"({"lastCommentText":"mine","isPictureUpdated":false})") &&
+    return !pictures.empty() &&
+           pictures[0].matches(R"({"lastCommentText":"mine","isPictureUpdated":false})") &&
            bytesOf(pictures[0]["picturePathFullsize"]) == full;
   });
 }
@@ -157,9 +166,13 @@ TEST_F(PictureStory, APictureIsPreparedRefusedAndRestored) {
   yul::string::writeFile(text, "no picture", 0600);
   yul::string::writeFile(big, std::string(100001, 'x'), 0600);
   const auto prepare = [&](const std::string& file, const char* status) {
-    ann.groups.say(R"({"groupPictureResizeForUpload":{"groupUri":"$","picturePath":"$","tempDir":"$"}})",
-                   uriOf(ann, team), file, ann.home());
-    return ann.groups.sees(R"({"groupPictureResizeForUploadResponse":{"status":"$"}})", status)["picturePathThumbnail"].str();
+    ann.groups.say(
+        R"({"groupPictureResizeForUpload":{"groupUri":"$","picturePath":"$","tempDir":"$"}})",
+        uriOf(ann, team), file, ann.home());
+    return ann.groups
+        .sees(R"({"groupPictureResizeForUploadResponse":{"status":"$"}})",
+              status)["picturePathThumbnail"]
+        .str();
   };
   EXPECT_EQ(prepare("/none", "FailedFileDoesNotExist"), "");
   EXPECT_EQ(prepare(text, "FailedResizeError"), "");
@@ -168,8 +181,9 @@ TEST_F(PictureStory, APictureIsPreparedRefusedAndRestored) {
   const std::string unwanted = prepare(photo, "Succeeded"), copy = prepare(photo, "Succeeded");
   ann.groups.say(R"({"groupPictureShareCancel":{"picturePathThumbnail":"$"}})", unwanted);
   const std::string fits(255, 'x');
-  ann.groups.say(R"({"groupPictureShare":{"groupUri":"$","picturePath":"$","picturePathThumbnail":"$","caption":"$é"}})",
-                 uriOf(ann, team), photo, copy, fits);
+  ann.groups.say(
+      R"({"groupPictureShare":{"groupUri":"$","picturePath":"$","picturePathThumbnail":"$","caption":"$é"}})",
+      uriOf(ann, team), photo, copy, fits);
   const std::string thumbnail = seesPicture(ann, fits)["picturePathThumbnail"];
   EXPECT_FALSE(std::filesystem::exists(unwanted) || std::filesystem::exists(copy));
 

@@ -28,8 +28,10 @@ struct Transfers : PictureStory {
     phone.start();
   }
   static bool knowsAFileId(Phone& phone) {
-    return !rows(phone, "select 1 from KGXRecords join KGXTableIndex using (GroupId, TableId)"
-                        " where Name = 'PHOTOS:O'").empty();
+    return !rows(phone,
+                 "select 1 from KGXRecords join KGXTableIndex using (GroupId, TableId)"
+                 " where Name = 'PHOTOS:O'")
+                .empty();
   }
 
   Group team;
@@ -133,7 +135,11 @@ TEST_F(Transfers, NameTheCountryOfTheDevice) {
   ann.options.environment["http_proxy"] = server.url("");
   ann.options.environment["no_proxy"] = "127.0.0.1,localhost";
   begin(Plain);
-  server.script("POST /brisen", Reply{.body = R"(<attr name="ipAddrToCountryCodeConverter" value="http://where.invalid/mcc?a=1"/>)"});
+  server.script(
+      "POST /brisen",
+      Reply{
+          .body =
+              R"(<attr name="ipAddrToCountryCodeConverter" value="http://where.invalid/mcc?a=1"/>)"});
   server.script("GET */mcc", Reply{.headers = {"mcc: +262"}});
   shareOne();
   const auto asked = server.awaitPacket([](const server::Packet& packet) {

@@ -16,10 +16,12 @@ struct Unread : PictureStory {
     EXPECT_TRUE(device.matches(fill("{$}", Raw{ofDevice}))) << device;
   }
   void clearSection(const char* section) {
-    bob.groups.say(R"({"groupClearSplatGroup":{"groupUri":"$","splat":"$"}})", uriOf(bob, team), section);
+    bob.groups.say(R"({"groupClearSplatGroup":{"groupUri":"$","splat":"$"}})", uriOf(bob, team),
+                   section);
   }
   void write(const char* text) {
-    ann.groups.say(R"({"groupMessageSend":{"conversationMessagesUri":"$","message":"$"}})", chatOf(ann, team), text);
+    ann.groups.say(R"({"groupMessageSend":{"conversationMessagesUri":"$","message":"$"}})",
+                   chatOf(ann, team), text);
     bob.groups.seesIn("groupConversation", R"({"latestMessage":"$"})", text);
   }
 
@@ -31,7 +33,8 @@ TEST_P(Unread, TheGroupIsReadWhenAllItsSectionsAre) {
   begin();
   write("hello");
   ann.groups.say(R"({"requestListAdd":{"type":"groupCalendarAppointment","id":"$",
-                     "elements":[{"start":4000000000,"end":4000003600,"subject":"x"}]}})", uriOf(ann, team));
+                     "elements":[{"start":4000000000,"end":4000003600,"subject":"x"}]}})",
+                 uriOf(ann, team));
   const Json event = bob.groups.seesIn("groupEventsUpcoming", R"({"isUnread":true})");
   bob.restart();
   expectMarks(R"("isGroupUpdated":true,"isChatsUpdated":true,"isCalendarUpdated":true)",
@@ -43,7 +46,8 @@ TEST_P(Unread, TheGroupIsReadWhenAllItsSectionsAre) {
   bob.groups.seesIn("groupConversation", R"({"isUpdated":false})");
   expectMarks(R"("isGroupUpdated":true,"isChatsUpdated":false)", R"("chats":false,"events":true)");
   clearSection("Calendar");
-  expectMarks(R"("isGroupUpdated":false,"isCalendarUpdated":false)", R"("events":false,"updates":1)");
+  expectMarks(R"("isGroupUpdated":false,"isCalendarUpdated":false)",
+              R"("events":false,"updates":1)");
   bob.groups.say(R"({"groupClearSplatEventUpcoming":{"groupUri":"$","eventUpcomingUri":"$"}})",
                  uriOf(bob, team), event["uri"]);
   bob.groups.seesIn("groupEventsUpcoming", R"({"isUnread":false})");
@@ -64,11 +68,14 @@ TEST_P(Unread, APictureStaysSoWhileItsCommentsDo) {
   expectMarks(R"("isPicturesUpdated":true)", R"("pictures":true,"updates":2)");
 
   bob.groups.say(R"({"groupClearSplatPictureComments":{"pictureUri":"$"}})", got["uri"]);
-  bob.groups.seesIn("groupPicture", R"({"isPictureUpdated":false,"isPictureCommentsUpdated":false})");
-  expectMarks(R"("isGroupUpdated":false,"isPicturesUpdated":false)", R"("pictures":false,"updates":0)");
+  bob.groups.seesIn("groupPicture",
+                    R"({"isPictureUpdated":false,"isPictureCommentsUpdated":false})");
+  expectMarks(R"("isGroupUpdated":false,"isPicturesUpdated":false)",
+              R"("pictures":false,"updates":0)");
 
   const Json regretted = share(ann, team, takePhoto(ann), "z");
-  ann.groups.say(R"({"groupPictureDelete":{"pictureUri":"$","localOnly":false}})", regretted["uri"]);
+  ann.groups.say(R"({"groupPictureDelete":{"pictureUri":"$","localOnly":false}})",
+                 regretted["uri"]);
   bob.groups.seesRemoved("groupPicture", "{}");
   expectMarks(R"("isPicturesUpdated":false)", R"("pictures":false,"updates":0)");
 }
@@ -76,23 +83,27 @@ TEST_P(Unread, APictureStaysSoWhileItsCommentsDo) {
 TEST_P(Unread, AListIsReadWithItsLastItemAndLeavesItsNamesakeAlone) {
   begin();
   std::map<std::string, std::string> lists, items;
-  for (const auto& [name, tasks] : {std::pair("Shop", std::vector{"milk", "eggs"}), {"Shopping", {"shoes"}}}) {
+  for (const auto& [name, tasks] :
+       {std::pair("Shop", std::vector{"milk", "eggs"}), {"Shopping", {"shoes"}}}) {
     ann.groups.say(R"({"groupListStartNew":{"groupUri":"$","name":"$"}})", uriOf(ann, team), name);
     const Json own = ann.groups.seesIn("groupList", R"({"name":"$"})", name);
     lists[name] = bob.groups.seesIn("groupList", R"({"name":"$"})", name)["uri"];
     for (const char* task : tasks) {
       ann.groups.say(R"({"groupListItemCreateNew":
-          {"groupListUri":"$","itemName":"$","status":"Pending","priority":"Normal"}})", own["uri"], task);
+          {"groupListUri":"$","itemName":"$","status":"Pending","priority":"Normal"}})",
+                     own["uri"], task);
       items[task] = bob.groups.seesIn("groupListItem", R"({"itemName":"$"})", task)["itemId"];
     }
   }
   const auto isUnread = [&](const char* name) {
-    return bob.groups.element("groupList", fill(R"({"uri":"$"})", lists[name]), uriOf(bob, team))["isListUpdated"] == "true";
+    return bob.groups.element("groupList", fill(R"({"uri":"$"})", lists[name]),
+                              uriOf(bob, team))["isListUpdated"] == "true";
   };
 
   for (const char* task : {"milk", "eggs"}) {
     EXPECT_TRUE(isUnread("Shop"));
-    bob.groups.say(R"({"groupClearSplatListItem":{"listUri":"$","itemId":"$"}})", lists["Shop"], items[task]);
+    bob.groups.say(R"({"groupClearSplatListItem":{"listUri":"$","itemId":"$"}})", lists["Shop"],
+                   items[task]);
   }
   EXPECT_FALSE(isUnread("Shop"));
   EXPECT_TRUE(isUnread("Shopping"));
@@ -108,7 +119,8 @@ TEST_F(Unread, InvitationsAreCountedDown) {
     invitations.push_back(invite(ann, createGroup(ann, Plain, name), bob));
   bob.groups.seesGlobal("unseenUpdates", R"({"invites":true,"inviteCount":3})");
   bob.groups.forget();
-  bob.groups.say(R"({"groupClearSplatInvitation":{"invitationId":"$"}})", invitations[1]["invitationId"]);
+  bob.groups.say(R"({"groupClearSplatInvitation":{"invitationId":"$"}})",
+                 invitations[1]["invitationId"]);
   bob.groups.seesGlobal("unseenUpdates", R"({"invites":true,"inviteCount":2})");
   bob.groups.say(R"({"groupClearSplatInvitation":{}})");
   bob.groups.seesGlobal("unseenUpdates", R"({"invites":false,"inviteCount":0})");

@@ -118,7 +118,8 @@ void Server::configure(const std::filesystem::path& home, const Account& account
          {"tag.urlPrefix", url("/advertising")},
          {"block.urlPrefix", url("/advertising")},
          {"channels.urlPrefix", url("/kmxchannels")}});
-  write(home / "kgxgroups/kgxgroups.cfg", own.groups, {{"corvina.brisenUrl", url("/brisen")}, {"corvina.verifyPeer", "false"}});
+  write(home / "kgxgroups/kgxgroups.cfg", own.groups,
+        {{"corvina.brisenUrl", url("/brisen")}, {"corvina.verifyPeer", "false"}});
 }
 
 std::string Server::url(const std::string& path) const { return http_->url(path); }
@@ -127,8 +128,8 @@ std::string Server::url(const std::string& path) const { return http_->url(path)
 std::string Server::secureUrl(const std::string& path) {
   const std::lock_guard lock(mutex_);
   if (!https_) {
-    https_ = std::make_unique<HttpServer>([this](const auto& request) { return prv_serve(request); },
-                                          directory_ / "certificate.pem");
+    https_ = std::make_unique<HttpServer>(
+        [this](const auto& request) { return prv_serve(request); }, directory_ / "certificate.pem");
   }
   return https_->url(path);
 }

@@ -6,6 +6,11 @@
 
 namespace kgx::data {
 
+std::uint64_t PictureId::timeOf(std::string_view key) {
+  const auto time = utils::toNumberOr<std::uint64_t>(key, 0);
+  return std::to_string(time) == key ? time : 0;
+}
+
 std::optional<PictureId> GroupPicture::parseUri(const std::string& text) {
   const auto uri = utils::Uri::parseOrNone(text);
   if (uri.type() != utils::Uri::Type::GroupPicture) return {};

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "groups/common/uri.h"
 #include "groups/forward.h"
@@ -12,6 +13,7 @@ namespace kgx::data {
 // Names a picture: by its group, and the time when it was shared, in milliseconds since 1970.
 struct PictureId {
   std::string key() const { return std::to_string(timestamp); }  // of all its records
+  static std::uint64_t timeOf(std::string_view key);  // 0 unless the text is just such a key
   std::string uri() const { return utils::makeGroupPictureUri(groupId, timestamp); }
 
   std::uint32_t groupId;

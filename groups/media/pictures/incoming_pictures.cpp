@@ -36,10 +36,9 @@ constexpr auto& logName = PictureManager::logName;
 constexpr char onPicture[] = "::handleIncomingPicture: ";
 constexpr char onComment[] = "::handleIncomingPictureComment ";
 
-// A member's text names a picture only if it is that picture's one key.
 std::optional<PictureId> pictureNamed(std::uint32_t groupId, std::string_view key) {
-  const PictureId id{groupId, utils::toNumberOr<std::uint64_t>(key, 0)};
-  return id.timestamp && id.key() == key ? std::optional(id) : std::nullopt;
+  const PictureId id{groupId, PictureId::timeOf(key)};
+  return id.timestamp ? std::optional(id) : std::nullopt;
 }
 
 data::GroupUpdateItem updateOf(GroupUpdateType::type type, const ReceivedRecord& in,

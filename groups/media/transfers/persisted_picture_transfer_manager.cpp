@@ -107,7 +107,8 @@ void Manager::prv_uploadGroupPicture(std::uint32_t messageId) {
 void Manager::downloadGroupPicture(PictureId id, const path& picture, const std::string& fileId) {
   // The stored row would turn an id that begins with the separator into an upload.
   if (fileId.empty() || fileId.find('|') != fileId.npos) {
-    YUL_LOG(2) << logName << "::downloadGroupPicture: empty fileId for groupId=" << id.groupId;
+    YUL_LOG(2) << logName << "::downloadGroupPicture: " << (fileId.empty() ? "empty" : "invalid")
+               << " fileId for groupId=" << id.groupId;
     return;
   }
   if (auto message = prv_store({id, picture, fileId})) prv_start(*message, message->messageId);

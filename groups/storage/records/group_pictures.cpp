@@ -12,7 +12,7 @@ namespace {
 using data::GroupPicture;
 using yul::db::Query;
 
-std::uint64_t timeOf(const std::string& key) { return utils::toNumberOr<std::uint64_t>(key, 0); }
+std::uint64_t timeOf(const std::string& key) { return data::PictureId::timeOf(key); }
 
 }  // namespace
 

@@ -31,9 +31,10 @@ GroupFiles::GroupFiles(Server& server, Messaging& messaging)
 void GroupFiles::prv_route(const std::string& pattern, bool isTransfer, Handler handler) {
   server_.route(pattern, [=, this](const Call& call) {
     const std::string shown = call.headers.get("X-Corvina-Auth");
-    const bool admitted = isTransfer && oneTimeTokens
-                              ? registered_.contains(call.query.at("PIN")) && unusedTokens_.erase(shown)
-                              : shown == token;
+    const bool admitted =
+        isTransfer && oneTimeTokens
+            ? registered_.contains(call.query.at("PIN")) && unusedTokens_.erase(shown)
+            : shown == token;
     return admitted ? handler(call) : Reply{.status = 403};
   });
 }
@@ -41,9 +42,9 @@ void GroupFiles::prv_route(const std::string& pattern, bool isTransfer, Handler 
 std::optional<Verdict> GroupFiles::onPacket(const Packet& packet) {
   if (!carries(packet, Message::SharedGroupAccessRequest)) return std::nullopt;
   const std::string host = server_.secureUrl("").substr(std::string_view("https://").size());
-  messaging_.send(packet.from,
-                  SharedGroupAccessResponse(0, messageIn<SharedGroupAccessRequest>(packet)->requestId,
-                                            host, token, oneTimeTokens ? 2 : 0));
+  messaging_.send(packet.from, SharedGroupAccessResponse(
+                                   0, messageIn<SharedGroupAccessRequest>(packet)->requestId, host,
+                                   token, oneTimeTokens ? 2 : 0));
   return Verdict();
 }
 
