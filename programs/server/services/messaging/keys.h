@@ -9,7 +9,7 @@ namespace server::keys {
 // What an account has that didn't register but was enrolled: the key of its device, its password,
 // and the key that it shares with each of its contacts.
 inline const std::string readyDeviceKey(32, 'k');
-inline const std::string readyPassword = "password";
+inline const std::string readyPassword = "tq7xk2vw";
 std::string readyContactKey(const std::string& ecoId);  // as the account stores it
 
 // It stays with the account, and each of its devices gets it under the device's own key.
