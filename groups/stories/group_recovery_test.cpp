@@ -60,6 +60,16 @@ TEST_P(Recovery, BringsTheGroupItsHistoryAndTheRightsOfAnAdmin) {
   EXPECT_THAT(backedUp(), Contains(ann.registrationId));
 }
 
+TEST_P(Recovery, WorksUnderTheSamePinToo) {
+  const Group team = meetAndBackUp({ann, bob, cat});
+  newAnn.pin = ann.pin;
+  changeDevice();
+  comesBack(team);
+  awaitAcquainted(team, {newAnn, bob, cat});
+  converse(team, newAnn, cat, "back");
+  converse(team, cat, newAnn, "welcome");
+}
+
 TEST_P(Recovery, CanBeTriedAgainWhenNobodyWasThere) {
   const Group team = meetAndBackUp({ann, bob});
   backups()->away = {bob.registrationId};

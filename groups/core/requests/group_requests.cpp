@@ -47,14 +47,6 @@ bool refuse(const auto&... text) {
   return false;
 }
 
-// A member of another kind counts as missing.
-template <class T>
-std::optional<T> ifFits(const HandleRequest& in, std::string_view key) try {
-  return in.body.getOptional<T>(key);
-} catch (const yul::json::parser::access_exception&) {
-  return {};
-}
-
 bool isPassphrase(const std::string& text) {
   static const boost::regex words("[A-Z]{4,7} [A-Z]{4,7} [A-Z]{4,7}|[A-Z]{5} [A-Z]{5}");
   return boost::regex_match(text, words);
@@ -88,9 +80,9 @@ bool changeAdmin(const HandleRequest& in,
 }  // namespace
 
 bool groupCreateNew(const HandleRequest& in) try {
-  const auto text = [&](const char* key) { return ifFits<std::string>(in, key); };
+  const auto text = [&](const char* key) { return in.ifFits<std::string>(key); };
   const auto flag = [&](const char* key, bool otherwise) {
-    return ifFits<bool>(in, key).value_or(otherwise);
+    return in.ifFits<bool>(key).value_or(otherwise);
   };
   GroupCreation::NewGroup wanted{
       .name = in.text("name"),
@@ -119,8 +111,8 @@ bool groupCreateNew(const HandleRequest& in) try {
 
 bool groupCustomIconChange(const HandleRequest& in) {
   in.core.groups.icons->changeGroupCustomIcon(data::Group::getGroupIdFromUri(in.text("groupUri")),
-                                              ifFits<std::string>(in, "customIcon").value_or(""),
-                                              ifFits<bool>(in, "deleteCustomIcon").value_or(false));
+                                              in.ifFits<std::string>("customIcon").value_or(""),
+                                              in.ifFits<bool>("deleteCustomIcon").value_or(false));
   return true;
 }
 

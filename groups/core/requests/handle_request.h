@@ -20,6 +20,13 @@ struct HandleRequest {
 
   std::string text(std::string_view key) const { return body.get(key).asString(); }
   utils::Uri uri(std::string_view key) const { return body.get(key).as<utils::Uri>(); }
+  // Nothing when it is missing or of another kind.
+  template <class T>
+  std::optional<T> ifFits(std::string_view key) const try {
+    return body.getOptional<T>(key);
+  } catch (const yul::json::parser::access_exception&) {
+    return {};
+  }
   std::optional<data::Group> group() const;  // that "groupUri" names
 
   // The first 2000 characters of what a user wrote; for the log, say what it is: "caption".

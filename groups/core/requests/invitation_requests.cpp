@@ -23,11 +23,8 @@ using Secret = invite::SentInvitations::Secret;
 constexpr char logName[] = "KGX::core::RequestManager";
 constexpr LogPrefix inviting{logName, "::groupMemberInvite: "};
 
-// Empty when it is missing or of another kind.
-std::string optionalText(const HandleRequest& in, std::string_view key) try {
-  return in.body.getOptionalString(key).value_or("");
-} catch (const yul::json::parser::access_exception&) {
-  return "";
+std::string optionalText(const HandleRequest& in, std::string_view key) {
+  return in.ifFits<std::string>(key).value_or("");
 }
 
 std::int64_t invitationId(const HandleRequest& in) {
