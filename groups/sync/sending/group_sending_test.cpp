@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "groups/common/record_names.h"
+#include "groups/core/group/group_versions.h"
 #include "groups/sync/sending/member_requests.h"
 #include "groups/sync/sending/table_transfer.h"
 #include "runtime/db/query.h"
@@ -27,7 +28,12 @@ constexpr auto& table = tables::version;  // whose records are only stored
 
 // Ann's side of it.
 struct Sender : Circle {
-  using Circle::Circle;
+  explicit Sender(bool isProtected, const std::string& settings = {})
+      : Circle(isProtected, settings) {
+    ann->groups.versions->updateKgxServiceVersion();  // or her next start would tell the members
+    carry();
+    ann.restart();  // so that her look for inactive members is due again
+  }
 
   void write(const std::string& key, const hvx::SendOptions& options = {}) {
     auto queue = ann->syncSender.createSyncQueue(groupId);
