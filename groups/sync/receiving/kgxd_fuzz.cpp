@@ -70,6 +70,9 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   if (size < 2) return 0;
   testing_support::crypto();  // outlives the members
+  // Keeps the image library loaded: the fuzzer goes on reading its counters.
+  static const testing_support::TempDir folder;
+  static const kmx::img::ImageProcessor images(folder.path());
   static std::optional<Members> members;
   if (!members || ++members->inputs == inputsPerGroup) members.emplace();
   auto& bob = members->bob;
