@@ -157,6 +157,22 @@ bool Gallery::handleDeletePictureFavoriteTagRequest(const std::string& uri,
   return true;
 }
 
+void Gallery::handleClearPictureRequest(const std::string& uri) {
+  constexpr char here[] = "::handleClearPictureRequest: ";
+  YUL_LOG(5) << logName << here << "uri=" << uri;
+  const auto id = GroupPicture::parseUri(uri);
+  const auto group = core_.db.readGroup(id ? id->groupId : 0);
+  if (!group) {
+    YUL_LOG(2) << logName << here << "no such group for picture uri=" << uri;
+  } else if (core_.syncSender.processRecord(group->id(), tables::settings,
+                                            Record(keys::deletePictureInvoked, ""), OpType::Update,
+                                            To::Nobody)) {
+    core_.ui.sendList(ListKind::listChange, *group);
+  } else {
+    YUL_LOG(2) << logName << here << "error handling UIB delete picture uri=" << uri;
+  }
+}
+
 void Gallery::clearDeletePictureFromMessageAppInvokedFlag(const data::Group& group) {
   constexpr char here[] = "::clearDeletePictureFromMessageAppInvokedFlag";
   if (!group.isDeletePictureFromMessageAppInvoked()) {

@@ -38,6 +38,8 @@ class Gallery : public yul::Concern<PictureManager> {
   bool handleDeletePictureFavoriteTagRequest(const std::string& uri,
                                              const protocol::Request& request);
 
+  // The system's message application has deleted its item of this picture; the picture stays.
+  void handleClearPictureRequest(const std::string& uri);
   // The group has news again for the system's message application.
   void clearDeletePictureFromMessageAppInvokedFlag(const data::Group& group);
 

@@ -155,4 +155,19 @@ bool PictureFiles::deleteAllPictureFiles() {
   return file::deleteAllFiles(owner_.options.photosDirectory);
 }
 
+void PictureFiles::relocatePhotos(const Path& oldDirectory,
+                                  const yul::os::Permissions& permissions) {
+  constexpr char here[] = "::relocatePhotos: ";
+  const Path& directory = owner_.options.photosDirectory;
+  if (file::exists(directory)) {
+    YUL_LOG(5) << logName << here << "already in new location";
+  } else if (!file::exists(oldDirectory)) {
+    YUL_LOG(5) << logName << here << "oldPhotosDir doesn't exist";
+  } else if (!utils::paths::createPhotosDir(directory.parent_path(), permissions)) {
+    YUL_LOG(2) << logName << here << " Can't create photos directory";
+  } else if (!file::rename(oldDirectory, directory)) {
+    YUL_LOG(2) << logName << here << "old photos to new directory";
+  }
+}
+
 }  // namespace kgx::core

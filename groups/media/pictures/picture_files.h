@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "groups/common/files.h"
 #include "groups/media/pictures/group_picture.h"
 #include "groups/media/pictures/picture_manager.h"
 #include "groups/media/pictures/picture_responses.h"
@@ -47,6 +48,8 @@ class PictureFiles : public yul::Concern<PictureManager> {
   void deletePictureFiles(data::PictureId id);
   bool deleteGroupPictureFiles(std::uint32_t groupId);  // and their folder
   bool deleteAllPictureFiles();
+  // For a host that used to keep the pictures elsewhere.
+  void relocatePhotos(const Path& oldDirectory, const yul::os::Permissions& permissions);
 
  private:
   data::PictureStatus prv_makeThumbnail(const Path& source, const Path& destination,

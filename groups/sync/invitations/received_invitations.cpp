@@ -28,6 +28,11 @@ Outcome failure(const auto&... reason) {
 
 }  // namespace
 
+void ReceivedInvitations::receiveEmailMessage(std::string invitationBytes) {
+  YUL_LOG(5) << operation("::receiveEmailMessage()");
+  onInvitationReceived(std::move(invitationBytes), false);
+}
+
 Outcome ReceivedInvitations::onInvitationReceived(std::string bytes, bool fromQRCode) {
   constexpr auto& at = receiving;
   utils::DataBuffer in(std::move(bytes));

@@ -23,6 +23,8 @@ class ReceivedInvitations : public yul::Concern<InvitationManager> {
   };
 
   Outcome onInvitationReceived(std::string bytes, bool fromQRCode);
+  // For a host that reads mail; this one doesn't.
+  void receiveEmailMessage(std::string invitationBytes);
   void notifyInvitationReceived(const Invitation& invitation);
 
   // Only the first tells the inviter. To give up a recovery's invitation is to give up its group.
