@@ -124,9 +124,14 @@ std::vector<Json> Screen::answersTo(const std::string& message) {
   return all;
 }
 
-void Screen::forget() {
+void Screen::forget() { takeAll(); }
+
+std::vector<Json> Screen::takeAll() {
   while (phone_.prv_hear({})) continue;
+  std::vector<Json> all;
+  for (const Shown& shown : shown_) all.push_back(shown.message);
   shown_.clear();
+  return all;
 }
 
 }  // namespace testing_support

@@ -58,7 +58,8 @@ class Screen {
   }
   // Says something, and returns the whole messages that are shown until the core has dealt with it.
   std::vector<Json> answersTo(const std::string& message);
-  void forget();  // all that was shown so far
+  void forget();                // all that was shown so far
+  std::vector<Json> takeAll();  // the same, and returns the whole messages
 
  private:
   friend class Phone;

@@ -204,7 +204,7 @@ Verdict Server::prv_offer(const Packet& packet) try {
 
 void Server::deliver(const std::string& pin, platform::relay::Message message) {
   const std::lock_guard lock(mutex_);
-  if (!relay_) return;
+  if (!relay_ || (diverter_ && diverter_(pin, message))) return;
   unsettled_[pin].insert(message.id);
   relay_->deliver(pin, std::move(message));
 }
@@ -258,6 +258,11 @@ void Server::intercept(Interceptor interceptor) {
   interceptor_ = std::move(interceptor);
 }
 
+void Server::divert(Diverter diverter) {
+  const std::lock_guard lock(mutex_);
+  diverter_ = std::move(diverter);
+}
+
 void Server::release() {
   const std::lock_guard lock(mutex_);
   held_.clear();
@@ -271,6 +276,7 @@ void Server::behave() {
   const std::lock_guard lock(mutex_);
   scripts_.clear();
   interceptor_ = {};
+  diverter_ = {};
   release();
 }
 

@@ -84,8 +84,11 @@ class Server {
   // and released. Empty ends that.
   using Interceptor = std::function<std::optional<Verdict>(const Packet&)>;
   void intercept(Interceptor interceptor);
+  // Sees each message that is given to deliver(); on true it isn't delivered.
+  using Diverter = std::function<bool(const std::string& pin, const platform::relay::Message&)>;
+  void divert(Diverter diverter);
   void release();  // the answers and packets that were held
-  void behave();   // drops all scripts and the interceptor, and releases
+  void behave();   // drops all scripts, the interceptor and the diverter, and releases
 
   void stopRelay();  // what it has taken stays in its journal
   void startRelay();
@@ -126,6 +129,7 @@ class Server {
   std::vector<Packet> heldPackets_;
   unsigned releases_ = 0;
   Interceptor interceptor_;
+  Diverter diverter_;
   bool forgetful_ = false;
   std::vector<Call> calls_;
   std::vector<Packet> packets_;

@@ -25,6 +25,10 @@ bool Timers::add(std::shared_ptr<TimerTask> task) {
 }
 
 void Timers::clear() {
+  for (const Entry& entry : heap_) {
+    YUL_LOG(8) << name << "Dropping " << (entry.task->cancelled_ ? "cancelled " : "")
+               << *entry.task;
+  }
   std::exchange(heap_, {});  // what the tasks own may want to schedule when it goes
 }
 
