@@ -2,6 +2,7 @@
 
 #include "ads/data/image_files.h"
 #include "ads/engine/reading.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
 #include "runtime/log/log.h"
 #include "runtime/os/system_error.h"
@@ -26,7 +27,8 @@ AdsImageManager::AdsImageManager(Ads& owner, const Ads::Neighbours& core) : Conc
 
 bool AdsImageManager::requestImage(const std::string& url, const std::string& listId,
                                    const std::string& imageName, Completion completion) {
-  const std::string what = "image url=" + url + ", adListId=" + listId + ", imageName=" + imageName;
+  const std::string what = "image url=" + yul::http::loggedUrl(url) + ", adListId=" + listId +
+                           ", imageName=" + imageName;
   const auto onImageResponse = [=, this](const yul::http::Response& response) {
     if (response.status != 200 || response.entity.empty()) {
       YUL_LOG(4) << name << ": Failed to retrieve " << what

@@ -1,6 +1,7 @@
 #include "ads/configuration/channels_client.h"
 
 #include "ads/engine/reading.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
@@ -57,7 +58,8 @@ bool ChannelsClient::requestConfiguration() {
 
 bool ChannelsClient::prv_send(const Request& request) {
   if (core_.channelsToken.token()) return prv_sendRequest(request, true);
-  YUL_LOG(5) << name << ": Token or secret is not set. Can't send request " << request.url;
+  YUL_LOG(5) << name << ": Token or secret is not set. Can't send request "
+             << yul::http::loggedUrl(request.url);
   core_.channelsToken.getToken();
   return false;
 }
@@ -87,7 +89,7 @@ bool ChannelsClient::prv_sendRequest(const Request& request, bool retryAllowed) 
   };
   YUL_LOG(6) << " ChannelRequestOptions: Using token=*sensitive*";
   if (core_.http.sendRequest(completion, request.url, options)) return true;
-  YUL_LOG(2) << name << ": Can't send request " << request.url;
+  YUL_LOG(2) << name << ": Can't send request " << yul::http::loggedUrl(request.url);
   return false;
 }
 
@@ -100,7 +102,8 @@ void ChannelsClient::prv_handleResponse(const Request& request, bool retryAllowe
     YUL_LOG(5) << name << ": Authentication failed. Waiting for a new token";
   } else if (!retryAllowed) {
     YUL_LOG(6) << name << ": Authentication failed. No more retry is allowed. "
-               << "Trigger the completion function for request " << request.url;
+               << "Trigger the completion function for request "
+               << yul::http::loggedUrl(request.url);
   } else if (prv_sendRequest(request, false)) {
     return;
   }

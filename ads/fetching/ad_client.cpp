@@ -146,8 +146,7 @@ bool AdClient::prv_send(const AdRequest& request, std::string path, const std::s
       .query = query + prv_location(),
       .headers = {{"User-Agent", "kmxcore"},
                   {"accept", "application/json"},
-                  {"Accept-Language", core_.language()}},
-      .queryIsPrivate = true};  // it says who the user is, and where
+                  {"Accept-Language", core_.language()}}};
   if (const auto cookie =
           request.forSharedAd() ? std::nullopt : cookies_.cookieHeader(request.kind)) {
     http.headers.emplace_back("X-Pavane-Cookie", *cookie);

@@ -3,6 +3,7 @@
 #include "channels/steps.h"
 #include "protocol/platform_code.h"
 #include "runtime/http/curl.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
 #include "runtime/text/uri.h"
 #include "store/profile/profile.h"
@@ -55,7 +56,8 @@ bool ChannelsClient::prv_send(const Request& request, bool mayRetry) {
   auto* const token = core_.token;
   if (!token || !token->token()) {
     YUL_LOG(5) << className << ": Can't send request when token or secret is not set. "
-               << "Will fetch a token and retry later for request " << request.url;
+               << "Will fetch a token and retry later for request "
+               << yul::http::loggedUrl(request.url);
     if (token) token->getToken();
     return false;
   }
@@ -93,12 +95,12 @@ bool ChannelsClient::prv_send(const Request& request, bool mayRetry) {
       return;
     } else {
       YUL_LOG(6) << className << ": Authentication failed. No more retry is allowed. Trigger the "
-                 << "completion function for request " << request.url;
+                 << "completion function for request " << yul::http::loggedUrl(request.url);
     }
     if (request.completion) request.completion(response);
   };
   if (core_.http.sendRequest(onResponse, request.url, options)) return true;
-  YUL_LOG(2) << className << ": Can't send request " << request.url;
+  YUL_LOG(2) << className << ": Can't send request " << yul::http::loggedUrl(request.url);
   return false;
 }
 
@@ -117,8 +119,8 @@ void ChannelsClient::prv_trackUrlPrefix(const std::string& url, const Response& 
   urlPrefix_.replace(current.data() - urlPrefix_.data(), current.size(), answering);
   urlPrefixExpiry_ = Clock::now() + options_.minUrlPrefixExpiryTime;
 } catch (const std::invalid_argument& e) {
-  YUL_LOG(6) << className << ": Not able to update the urlPrefix with " << response.effectiveUrl
-             << ": " << e.what();
+  YUL_LOG(6) << className << ": Not able to update the urlPrefix with "
+             << yul::http::loggedUrl(response.effectiveUrl) << ": " << e.what();
   prv_resetUrlPrefix(false);
 }
 

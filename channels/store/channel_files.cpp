@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "channels/store/channel_data.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/log/log.h"
 #include "store/files.h"
 #include "store/query.h"
@@ -47,7 +48,7 @@ bool ChannelData::setImagePath(MasterDb& db, const std::string& externalId,
                   .bind("@externalId", externalId)
                   .run();
     if (!changed) {
-      YUL_LOG(2) << className << text << "; ImageUrl=" << imageUrl
+      YUL_LOG(2) << className << text << "; ImageUrl=" << yul::http::loggedUrl(imageUrl)
                  << " ImagePath=" << fs::path(path);
     }
   });

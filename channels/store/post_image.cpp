@@ -4,6 +4,7 @@
 
 #include "channels/store/channel_data.h"
 #include "channels/store/sequence.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "store/files.h"
@@ -25,8 +26,8 @@ std::string pathOf(MasterDb& db, std::int64_t channelDataId, std::int64_t id) {
 }  // namespace
 
 std::ostream& operator<<(std::ostream& out, const PostImage& image) {
-  return out << className << "[url=" << image.url << ", sequence=" << image.sequence
-             << ", path=" << image.path.value_or("") << "]";
+  return out << className << "[url=" << yul::http::loggedUrl(image.url)
+             << ", sequence=" << image.sequence << ", path=" << image.path.value_or("") << "]";
 }
 
 PostImage::PostImage(MasterDb& db, ChannelExternalUri channel, std::string post, std::string from,
@@ -42,8 +43,9 @@ PostImage::PostImage(MasterDb& db, ChannelExternalUri channel, std::string post,
       return;
     }
   }
-  if (!create) throw not_found("No PostImage for url=" + url);
-  YUL_LOG(5) << *this << ": No PostImage found for url=" << url << "; inserting";
+  if (!create) throw not_found("No PostImage for url=" + yul::http::loggedUrl(url));
+  YUL_LOG(5) << *this << ": No PostImage found for url=" << yul::http::loggedUrl(url)
+             << "; inserting";
   const auto key = parseSequence(sequence);
   if (!key) {
     YUL_LOG(3) << *this << ": Invalid sequence=\"" << sequence << '"';

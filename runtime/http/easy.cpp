@@ -10,6 +10,7 @@
 
 #include "runtime/guarded.h"
 #include "runtime/http/errors.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/os/file.h"
 #include "runtime/text/files.h"
 
@@ -164,7 +165,7 @@ Easy::Easy(std::weak_ptr<Request> request, const std::string& url, const Request
   if (options.transferEncoding) prv_set(CURLOPT_TRANSFER_ENCODING, 1L);
   if (options.acceptEncoding) prv_set(CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
 
-  YUL_LOG(7) << *this << ": Constructed for " << (options.showUrl ? url : "*sensitive*")
+  YUL_LOG(7) << *this << ": Constructed for " << (options.showUrl ? loggedUrl(url) : "*sensitive*")
              << " timeout=" << timeout << " ms"
              << (options.logHeaders ? namesOf(headers_.get()) : "");
   if (options.logRequestEntity && !entityFile_) {
@@ -418,7 +419,7 @@ void Easy::complete(CURLcode result) {
       const char* url = nullptr;
       const CURLcode code = curl_easy_getinfo(handle(), CURLINFO_EFFECTIVE_URL, &url);
       if (url) {
-        YUL_LOG(6) << *this << ": Effective URL: " << url;
+        YUL_LOG(6) << *this << ": Effective URL: " << loggedUrl(url);
         response.effectiveUrl = url;
       } else {
         YUL_LOG(6) << *this << ": Error setting effective URL: " << curl_easy_strerror(code);

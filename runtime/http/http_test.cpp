@@ -9,6 +9,7 @@
 #include "programs/server/http/http_server.h"
 #include "runtime/http/curl.h"
 #include "runtime/http/errors.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
@@ -218,6 +219,29 @@ TEST_F(Http, RefusesWhatCannotBeSent) {
   EXPECT_THAT(log.text(), HasSubstr("completion function can't be empty"));
   EXPECT_THROW(Multi(curl, loop, {.maxConnects = 2147483648}), init_error);
   EXPECT_EQ(fetch("file:///etc/passwd").result, 1);
+}
+
+TEST_F(Http, LogsNoValueOfAUrl) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"", ""},
+      {"https://host/a@b/c=d", "https://host/a@b/c=d"},
+      {"http://me:p@ss@host:80/", "http://*sensitive*@host:80/"},
+      {"me@host?", "*sensitive*@host?"},
+      {"/a?q=x=y&empty=&&word#a=b&c", "/a?q=*sensitive*&empty=&&*sensitive*#*sensitive*"}};
+  for (const auto& [url, shown] : cases) EXPECT_EQ(loggedUrl(url), shown);
+
+  const HttpServer server([](const auto& request) {
+    return request.target.starts_with("/moved") ? redirect(302, "/here?key=secret") : Reply{};
+  });
+  testing_support::CapturedLog log(8);
+  for (const bool showUrl : {true, false}) {
+    RequestOptions options;
+    options.showUrl = showUrl;
+    options.recordEffectiveUrl = true;
+    EXPECT_EQ(fetch(server.url("/moved?q=secret"), options).status, 200u);
+  }
+  EXPECT_THAT(log.text(), HasSubstr("/here?key=*sensitive*"));
+  EXPECT_THAT(log.text(), testing::Not(HasSubstr("secret")));
 }
 
 TEST_F(Http, StoresTheBodyInAFile) {

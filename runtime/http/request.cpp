@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "runtime/http/errors.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
 #include "runtime/log/log.h"
 
@@ -12,7 +13,7 @@ namespace yul::http {
 Request::Request(Multi& multi, const std::string& url, const RequestOptions& options)
     : self_(this, [](Request*) {}),
       method_(options.method),
-      url_(url),
+      url_(loggedUrl(url)),
       showUrl_(options.showUrl),
       response_(multi.add(self_, url, options)) {
   YUL_LOG(5) << *this << ": Constructed";

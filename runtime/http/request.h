@@ -38,7 +38,7 @@ class Request {
 
   const std::shared_ptr<Request> self_;  // doesn't own; its end tells the transfer
   const Method::type method_;
-  const std::string url_;
+  const std::string url_;  // as the log shows it
   const bool showUrl_;
   const std::shared_ptr<Response> response_;
 };

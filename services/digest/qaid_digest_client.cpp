@@ -135,7 +135,6 @@ bool QaidDigestClient::prv_send(const SharedRequest& request, bool allowRetry) {
   options.collectHeaders = true;
   options.recordEffectiveUrl = true;
   options.logHeaders = false;
-  options.showUrl = !request->queryIsPrivate;
   if (request->method == http::Method::POST || request->method == http::Method::PUT) {
     options.addHeader("Content-Type", "application/json; charset=UTF-8");
     options.addHeader("Expect", "");

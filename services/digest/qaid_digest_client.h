@@ -44,7 +44,6 @@ class QaidDigestClient {
     std::string body = {};   // JSON
     std::string query = {};  // with its '?'
     std::vector<std::pair<std::string, std::string>> headers = {};
-    bool queryIsPrivate = false;  // it stays out of the ordinary log
   };
 
   struct Challenge {

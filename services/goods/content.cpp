@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "ports/ui/message_sender.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "runtime/os/system_error.h"
@@ -146,7 +147,8 @@ void Content::prv_getContent(Version& version, const Reply& reply) {
     reply(prv_onContentResponse(response, version));
   };
   if (!pro_get(url, onResponse, version.entityTag())) {
-    YUL_LOG(2) << logName << ": Unable to download " << type << " content; Can't send GET " << url;
+    YUL_LOG(2) << logName << ": Unable to download " << type << " content; Can't send GET "
+               << yul::http::loggedUrl(url);
     return reply(false);
   }
   outstanding_.insert(type);

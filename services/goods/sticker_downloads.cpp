@@ -8,6 +8,7 @@
 #include "protocol/enumerations.h"
 #include "protocol/platform_code.h"
 #include "runtime/db/transaction.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "runtime/os/system_error.h"
@@ -154,7 +155,8 @@ void StickerDownloads::prv_onStickerTransferResponse(const Download& download,
              << "; looking for more transfers";
   start();
   if (!stored) return;
-  YUL_LOG(6) << logName << ": Invoking sticker pack ready callback for externalId=" << download.url;
+  YUL_LOG(6) << logName << ": Invoking sticker pack ready callback for externalId="
+             << yul::http::loggedUrl(download.url);
   core_.stickerPackReady(download.url);
 }
 

@@ -1,6 +1,7 @@
 #include <charconv>
 
 #include "ports/ui/message_sender.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "services/goods/content.h"
@@ -67,8 +68,8 @@ void Content::prv_sendUpdateCheck() {
                           prv_timestampItem("&shop=", state_.shopFront()) +
                           prv_timestampItem("&attachmentMenu=", state_.attachments());
   if (!pro_get(url, std::bind_front(&Content::prv_onUpdateCheckResponse, this))) {
-    YUL_LOG(2) << logName << ": Unable to send content update check; Can't send GET " << url
-               << "; will retry later";
+    YUL_LOG(2) << logName << ": Unable to send content update check; Can't send GET "
+               << yul::http::loggedUrl(url) << "; will retry later";
     return;
   }
   if (!state_.update({.lastRequestTime = data::now()})) {

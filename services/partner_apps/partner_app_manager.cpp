@@ -6,6 +6,7 @@
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
 #include "protocol/platform_code.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
@@ -76,7 +77,8 @@ bool PartnerAppManager::prv_requestDetails(const std::string& appId) {
                           "&platform=" + platformServiceName(currentPlatform) +
                           (country.empty() ? "" : "&country=" + encode(country));
   if (prv_get(url, std::bind_front(&PartnerAppManager::prv_onDetails, this, appId))) return true;
-  YUL_LOG(2) << logName << ": Can't send request to get partner details to " << url;
+  YUL_LOG(2) << logName << ": Can't send request to get partner details to "
+             << yul::http::loggedUrl(url);
   return false;
 }
 
@@ -158,7 +160,8 @@ void PartnerAppManager::prv_requestIcon(const PartnerApp& app) {
                      std::bind_front(&PartnerAppManager::prv_onIcon, this, app.appId))) {
     iconDownloads_.insert(app.appId);
   } else {
-    YUL_LOG(2) << logName << ": Can't send request to get icon to " << *app.iconUrl;
+    YUL_LOG(2) << logName << ": Can't send request to get icon to "
+               << yul::http::loggedUrl(*app.iconUrl);
   }
 }
 

@@ -1,5 +1,6 @@
 #include "services/profile_service/contact_avatars.h"
 
+#include "runtime/http/logged_url.h"
 #include "store/files.h"
 #include "store/people/contact.h"
 
@@ -110,7 +111,7 @@ bool ContactAvatars::download(const std::string& url, std::int64_t registrationI
   if (!requests_.send({.url = url, .counter = counter, .token = Token::None}, onResponse)) {
     return false;
   }
-  YUL_LOG(5) << logName << ": Sent GET " << url
+  YUL_LOG(5) << logName << ": Sent GET " << yul::http::loggedUrl(url)
              << " to download avatar for registrationId=" << registrationId;
   return true;
 }

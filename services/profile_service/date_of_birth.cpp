@@ -1,5 +1,6 @@
 #include <limits>
 
+#include "runtime/http/logged_url.h"
 #include "runtime/json/writer.h"
 #include "services/profile_service/requests.h"
 #include "store/profile/profile.h"
@@ -61,7 +62,8 @@ void BusClient::prv_downloadProfile() {
   const auto url = requests_->userProfileUrl("/uda/");
   if (!url) return;
   const std::int64_t id = *core_.profile->registrationId;
-  YUL_LOG(5) << logName << ": Requesting date of birth for registrationId=" << id << ' ' << *url;
+  YUL_LOG(5) << logName << ": Requesting date of birth for registrationId=" << id << ' '
+             << yul::http::loggedUrl(*url);
   if (requests_->send({.url = url, .kind = Kind::DateOfBirth},
                       [this, id](const Response& response) { report(core_, response, id); })) {
     core_.onDateOfBirth({}, core_.profile->busProfileState);
@@ -76,7 +78,8 @@ void BusClient::prv_uploadProfile() {
   const auto date = core_.profile->dateOfBirth;
   constexpr std::int64_t latest = std::numeric_limits<std::int64_t>::max() / 1000;
   if (!date || *date > latest || *date < -latest) {
-    YUL_LOG(2) << logName << ": Can't send PUT " << *url << " BUS profile because no date of birth";
+    YUL_LOG(2) << logName << ": Can't send PUT " << yul::http::loggedUrl(*url)
+               << " BUS profile because no date of birth";
     return;
   }
   std::string body;

@@ -99,8 +99,7 @@ bool BusClient::searchCloudDirectory(const Text& query, bool includeNonKmxUsers,
   }
   return requests_->send(
       {.url = requests_->directoryUrl() + "?orgId=" + uri::encode(orgId) +
-              "&q=" + uri::encode(query) + (includeNonKmxUsers ? "&nonKMXUsers=true" : ""),
-       .queryIsPrivate = true},
+              "&q=" + uri::encode(query) + (includeNonKmxUsers ? "&nonKMXUsers=true" : "")},
       [this, callback = std::move(callback)](const Response& response) {
         callback(requests_->accepts(response), response.entity);
       });

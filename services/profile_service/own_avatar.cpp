@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "protocol/enumerations.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/json/writer.h"
 #include "runtime/text/printed.h"
 #include "store/files.h"
@@ -90,7 +91,8 @@ void OwnAvatar::step() {
 // ---- To a device that an account has moved to
 
 void OwnAvatar::prv_downloadAvatar() {
-  YUL_LOG(5) << logName << ": Requesting profile avatar download " << core_.profile->avatarUrl;
+  YUL_LOG(5) << logName << ": Requesting profile avatar download "
+             << yul::http::loggedUrl(core_.profile->avatarUrl);
   requests_.send({.url = core_.profile->avatarUrl,
                   .kind = Kind::OwnAvatar,
                   .counter = "bus.getAvatar",
@@ -207,7 +209,8 @@ std::optional<std::string> OwnAvatar::prv_beginSync() {
 
 void OwnAvatar::prv_uploadAvatar(std::string image, bool notifyContacts) {
   const auto& profile = core_.profile;
-  YUL_LOG(5) << logName << ": Requesting profile avatar upload " << *profile->avatarUploadUrl;
+  YUL_LOG(5) << logName << ": Requesting profile avatar upload "
+             << yul::http::loggedUrl(*profile->avatarUploadUrl);
   Request request = serviceRequest(*profile->avatarUploadUrl, *profile->avatarUploadMethod,
                                    *profile->avatarUploadHeaders, "crv.uploadAvatar");
   request.body = std::move(image);
@@ -250,7 +253,8 @@ void OwnAvatar::prv_onAvatarInfoUploaded(const Response& response) {
 
 void OwnAvatar::prv_deleteAvatar() {
   const auto& profile = core_.profile;
-  YUL_LOG(5) << logName << ": Requesting profile avatar delete " << *profile->avatarDeleteUrl;
+  YUL_LOG(5) << logName << ": Requesting profile avatar delete "
+             << yul::http::loggedUrl(*profile->avatarDeleteUrl);
   requests_.send(serviceRequest(*profile->avatarDeleteUrl, *profile->avatarDeleteMethod,
                                 *profile->avatarDeleteHeaders, "bus.deleteAvatar"),
                  [this](const Response& response) {
@@ -313,8 +317,8 @@ void OwnAvatar::prv_sendNotice(Request request, const AvatarInfo* upload,
     request.body = notice;
   }
   if (requests_.send(request, std::bind_front(onResponse, this))) {
-    YUL_LOG(5) << logName << ": Sent " << request.method << ' ' << *request.url
-               << " with requestId=" << requestId;
+    YUL_LOG(5) << logName << ": Sent " << request.method << ' '
+               << yul::http::loggedUrl(*request.url) << " with requestId=" << requestId;
   }
 }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "runtime/http/logged_url.h"
 #include "runtime/json/writer.h"
 #include "services/profile_service/requests.h"
 
@@ -54,7 +55,7 @@ std::vector<Pack> readPacks(const parser::Array& reply) {
 bool BusClient::getVanityPin(std::function<void(bool, const OptionalText&)> callback) {
   const auto url = requests_->userProfileUrl("/vanitypins");
   if (!url) return false;
-  YUL_LOG(5) << logName << ": Sending request to get vanity PIN " << *url;
+  YUL_LOG(5) << logName << ": Sending request to get vanity PIN " << yul::http::loggedUrl(*url);
   const auto onResponse = [this, callback = std::move(callback)](const Response& response) {
     if (response.status == 204) return callback(true, {});
     if (!requests_->accepts(response)) return callback(false, {});
@@ -70,7 +71,7 @@ bool BusClient::setVanityPin(const Text& vanityPin,
                              std::function<void(SetResult::type, const OptionalText&)> callback) {
   const auto url = requests_->userProfileUrl("/vanitypins");
   if (!url) return false;
-  YUL_LOG(5) << logName << ": Sending request to set vanity PIN " << *url;
+  YUL_LOG(5) << logName << ": Sending request to set vanity PIN " << yul::http::loggedUrl(*url);
   const auto onResponse = [this, callback = std::move(callback)](const Response& response) {
     if (requests_->accepts(response)) {
       YUL_LOG(5) << logName << ": Received successful response to set vanity PIN";
@@ -91,7 +92,7 @@ bool BusClient::resolveVanityPin(
     std::function<void(bool, std::optional<std::int64_t>, const std::optional<data::Pin>&)>
         callback) {
   const std::string url = requests_->url("user/profiles/device/info");
-  YUL_LOG(5) << logName << ": Requesting user by vanity PIN " << url;
+  YUL_LOG(5) << logName << ": Requesting user by vanity PIN " << yul::http::loggedUrl(url);
   const auto onResponse = [this, callback = std::move(callback)](const Response& response) {
     if (response.status == 204) return callback(true, {}, {});
     const auto read = [](const parser::Object& reply) {
@@ -109,7 +110,7 @@ bool BusClient::resolveVanityPin(
 void BusClient::requestStickerPacks(std::function<void(const std::vector<Pack>&)> callback) {
   const auto url = requests_->userProfileUrl("/stickers");
   if (!url) return;
-  YUL_LOG(5) << logName << ": Requesting sticker packs " << *url;
+  YUL_LOG(5) << logName << ": Requesting sticker packs " << yul::http::loggedUrl(*url);
   const auto onResponse = [this, callback = std::move(callback)](const Response& response) {
     if (response.status == 204) return callback({});
     if (!requests_->accepts(response)) {

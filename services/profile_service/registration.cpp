@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "protocol/platform_code.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/json/writer.h"
 #include "runtime/text/base64.h"
 #include "security/kp_crypto.h"
@@ -175,7 +176,7 @@ bool BusClient::kmxTokenRequest(const Text& authorizationCode, yul::qaid::TokenC
   const auto userId = encodedUserId(core_);
   if (!userId) return false;
   const std::string url = requests_->url("token?userId=" + *userId);
-  YUL_LOG(5) << logName << ": Sending KMX token request " << url;
+  YUL_LOG(5) << logName << ": Sending KMX token request " << yul::http::loggedUrl(url);
   std::string body;
   yul::json::Object(body)
       .add("authorizationCode", authorizationCode)

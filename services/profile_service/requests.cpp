@@ -1,5 +1,6 @@
 #include "services/profile_service/requests.h"
 
+#include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
 #include "services/web.h"
 #include "store/profile/profile.h"
@@ -26,9 +27,7 @@ const char* outcomeName(std::uint32_t status) {
 }
 
 std::ostream& operator<<(std::ostream& out, const Request& request) {
-  const std::string& url = *request.url;
-  return out << request.method << ' '
-             << (request.queryIsPrivate ? url.substr(0, url.find('?')) : url);
+  return out << request.method << ' ' << yul::http::loggedUrl(*request.url);
 }
 
 void logUnsent(int level, const Request& request, const char* reason) {
@@ -80,7 +79,6 @@ yul::http::RequestOptions Requests::prv_makeRequestOptions(Request& request) con
   options.method = request.method;
   options.entity = std::move(request.body);
   options.verifyTls = options_.verifyCertificate;
-  options.showUrl = !request.queryIsPrivate;
   options.logHeaders = request.token == Token::None;
   options.logRequestEntity = options.logResponseEntity = true;
   if (request.token == Token::Sent) {

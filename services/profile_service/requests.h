@@ -48,7 +48,6 @@ struct Request {
   const char* counter = nullptr;  // of the usage statistics
   Token token = Token::Sent;
   std::vector<std::string> headers = {};
-  bool queryIsPrivate = false;  // and stays out of the log
 };
 
 using Outcome = BusClient::AvatarResult;

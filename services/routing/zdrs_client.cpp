@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cmath>
 
+#include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
@@ -87,7 +88,8 @@ void ZdrsClient::poke(const std::string& serviceId, OnDone onDone) {
     options.method = Method::PUT;
     const auto url = printed(baseUrl_, "wh/service/", serviceId, '/', *registrationId, "/init");
     if (isPokeOutstanding_) {
-      YUL_LOG(5) << name << ": Can't send PUT " << url << " because a request is outstanding";
+      YUL_LOG(5) << name << ": Can't send PUT " << yul::http::loggedUrl(url)
+                 << " because a request is outstanding";
       return;
     }
     isPokeOutstanding_ =
@@ -95,7 +97,7 @@ void ZdrsClient::poke(const std::string& serviceId, OnDone onDone) {
           isPokeOutstanding_ = false;
           onDone(success);
         });
-    if (!isPokeOutstanding_) YUL_LOG(2) << name << ": Can't send PUT " << url;
+    if (!isPokeOutstanding_) YUL_LOG(2) << name << ": Can't send PUT " << yul::http::loggedUrl(url);
   });
 }
 
@@ -105,7 +107,7 @@ void ZdrsClient::ack(const std::string& transactionId, bool success, OnDone onDo
   prv_withToken(onDone, [this, url, success, onDone](RequestOptions& options) {
     options.entity = success ? R"({"State":"success"})" : R"({"State":"fail","FailureInfo":""})";
     if (prv_send(RequestType::PolicyAck, url, options, onDone)) return;
-    YUL_LOG(2) << name << ": Can't send POST " << url;
+    YUL_LOG(2) << name << ": Can't send POST " << yul::http::loggedUrl(url);
   });
 }
 

@@ -3,6 +3,7 @@
 #include "ports/ui/global.h"
 #include "ports/ui/transaction.h"
 #include "protocol/platform_code.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
@@ -94,8 +95,8 @@ void VersionUpgradeMonitor::prv_sendRequest() {
   const auto url = web::withSlash(options_.urlPrefix) + platformName(currentPlatform) + ".json";
   YUL_LOG(5) << logName << ": Issuing upgrade check";
   if (!core_.http.sendRequest([this](auto& response) { prv_onResponse(response); }, url, options)) {
-    YUL_LOG(2) << logName << ": Unable to issue upgrade check; Can't send GET " << url
-               << "; will retry later";
+    YUL_LOG(2) << logName << ": Unable to issue upgrade check; Can't send GET "
+               << yul::http::loggedUrl(url) << "; will retry later";
     return;
   }
   if (!UpgradeRequest::update(core_.db, {}, {}, data::now())) {

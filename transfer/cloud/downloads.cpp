@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 
+#include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
 #include "transfer/cloud/transfers.h"
 #include "transfer/common.h"
@@ -13,7 +14,7 @@ using namespace detail;
 using yul::http::Response;
 
 void CloudTransferManager::download(Wanted wanted, std::unique_ptr<yul::os::File> target) {
-  YUL_LOG(5) << *this << ": Attempting to download " << wanted.url << " to "
+  YUL_LOG(5) << *this << ": Attempting to download " << yul::http::loggedUrl(wanted.url) << " to "
              << quotedPath(target->path());
   const auto download = std::make_shared<Download>(std::move(wanted), target->path());
   download->startTimer(*this, [this, &download = *download] {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "runtime/http/logged_url.h"
 #include "runtime/io/timer_task.h"
 #include "runtime/os/unlinker.h"
 #include "transfer/cloud/cloud_transfer_manager.h"
@@ -40,8 +41,9 @@ struct CloudTransferManager::Download : Transfer {
       : Transfer(wanted.size), wanted(std::move(wanted)), file(path) {}
 
   friend std::ostream& operator<<(std::ostream& out, const Download& download) {
-    return out << "kmx::core::CloudTransferManager::Download[url=" << download.wanted.url
-               << " path=" << download.file.path() << ']';
+    return out << "kmx::core::CloudTransferManager::Download[url="
+               << yul::http::loggedUrl(download.wanted.url) << " path=" << download.file.path()
+               << ']';
   }
 
   const Wanted wanted;

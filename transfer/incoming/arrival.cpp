@@ -8,6 +8,7 @@
 #include "messaging/conversations/texts/wire_texts.h"
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "runtime/db/transaction.h"
+#include "runtime/http/logged_url.h"
 #include "transfer/cloud/cloud_transfer_manager.h"
 #include "transfer/content_types.h"
 #include "transfer/exchange/blob_sender.h"
@@ -196,7 +197,8 @@ void Arrival::prv_takeCloud() try {
              << " determined to be using mechanism=" << (isPicture_ ? "PictureCloud" : "FileCloud")
              << " of small size=" << (blob_.fileData ? blob_.fileData->size() : 0)
              << " and large size=" << blob_.fileSize
-             << (blob_.cloudUrl ? " to be downloaded from " + *blob_.cloudUrl : "");
+             << (blob_.cloudUrl ? " to be downloaded from " + yul::http::loggedUrl(*blob_.cloudUrl)
+                                : "");
   if (!blob_.fileData && !blob_.cloudUrl) {
     YUL_LOG(4) << owner_ << ": Ignoring invalid request " << key_
                << " without filData and cloudUrl";

@@ -4,6 +4,7 @@
 #include "channels/steps.h"
 #include "channels/store/post.h"
 #include "channels/store/post_image.h"
+#include "runtime/http/logged_url.h"
 #include "store/files.h"
 #include "store/messages/texts/shared_post_image.h"
 #include "store/messages/texts/text_message_context.h"
@@ -15,7 +16,7 @@ using data::PostImage;
 using kmx::data::SharedChannelPostImage;
 
 std::string describe(const std::string& url, std::int64_t contextId) {
-  return "url=" + url + ", textMessageContextId=" + std::to_string(contextId);
+  return "url=" + yul::http::loggedUrl(url) + ", textMessageContextId=" + std::to_string(contextId);
 }
 
 }  // namespace
@@ -31,7 +32,8 @@ void PostImages::listPostImages(const SendArgs& args, const JsonArray& elements)
     try {
       images.emplace_back(core_.db, wanted.channelUri, wanted.sequence, wanted.url, false);
     } catch (const not_found&) {
-      YUL_LOG(6) << messengerName << ": Cached post image not found for url=" << wanted.url;
+      YUL_LOG(6) << messengerName
+                 << ": Cached post image not found for url=" << yul::http::loggedUrl(wanted.url);
       if (!prv_fetch(wanted, args)) images.push_back(wanted);
     }
   });
@@ -56,7 +58,7 @@ bool PostImages::prv_fetch(const PostImage& wanted, const SendArgs& args) {
 PostImage PostImages::prv_store(const PostImage& wanted, const Response& response) {
   YUL_LOG(5) << messengerName
              << ": Received response to image request for channelUri=" << wanted.channelUri
-             << ", sequence=" << wanted.sequence << ", url=" << wanted.url;
+             << ", sequence=" << wanted.sequence << ", url=" << yul::http::loggedUrl(wanted.url);
   if (response.status != 200) {
     YUL_LOG(2) << messengerName << ": Error fetching image for postId=" << inQuotes(wanted.sequence)
                << ": " << response;

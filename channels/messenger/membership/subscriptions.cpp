@@ -81,7 +81,7 @@ void Subscriptions::channelSubscribe(const UiRequest& request) {
       return prv_sendSubscribeError(subscription, "GeneralFailure");
     }
     YUL_LOG(6) << messengerName << ": Found ad with placementId=" << *subscription.placementId
-               << " and trackingUrls=" << *subscription.trackingUrls;
+               << " and trackingUrls=*sensitive*";
     if (subscription.trackingUrls->empty()) subscription.trackingUrls.reset();  // that is no JSON
     if (type == "Invite") subscription.reason = Reason::promotedInvite;
     ad.write(subscription.ad.emplace());

@@ -8,6 +8,7 @@
 #include "channels/messenger/posts/posts.h"
 #include "channels/steps.h"
 #include "channels/store/channel.h"
+#include "runtime/http/logged_url.h"
 
 namespace kmx::channels {
 namespace {
@@ -125,7 +126,8 @@ void PostEditing::prv_sendPost(const PendingPost& post, const std::optional<std:
   };
   const auto url = core_.client.feedPath(post.channelExternalId);
   if (!core_.client.post(url, bodyOf(text), onResponse)) {
-    YUL_LOG(2) << messengerName << ": Can't send channel post for url=" << inQuotes(url);
+    YUL_LOG(2) << messengerName
+               << ": Can't send channel post for url=" << inQuotes(yul::http::loggedUrl(url));
     prv_failPendingPost(post.id, Error::NetworkFailure);
   }
 }
@@ -230,8 +232,8 @@ void PostEditing::prv_sendPostUpdate(const Edit& edit, const PostText& text) {
   };
   const auto url = prv_pathOf(edit, "update");
   if (url && !core_.client.put(*url, bodyOf(text), onResponse)) {
-    YUL_LOG(2) << messengerName
-               << ": Can't send request to update post with url=" << inQuotes(*url);
+    YUL_LOG(2) << messengerName << ": Can't send request to update post with url="
+               << inQuotes(yul::http::loggedUrl(*url));
     prv_respondError(edit, "NetworkFailure");
   }
 }
@@ -276,8 +278,8 @@ void PostEditing::requestChannelPostDelete(const UiRequest& request) {
   };
   const auto url = prv_pathOf(edit, "remove");
   if (url && !core_.client.put(*url + "deleted", "true", onResponse)) {
-    YUL_LOG(2) << messengerName
-               << ": Can't send request to remove post with url=" << inQuotes(*url);
+    YUL_LOG(2) << messengerName << ": Can't send request to remove post with url="
+               << inQuotes(yul::http::loggedUrl(*url));
     prv_respondError(edit, "NetworkFailure");
   }
 }

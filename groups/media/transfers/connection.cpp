@@ -7,6 +7,7 @@
 #include "groups/common/text.h"
 #include "groups/core/host/profile.h"
 #include "runtime/guarded.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
@@ -229,7 +230,7 @@ void Connection::getMccUrl(const Caller& caller, const std::string& serviceUrl) 
 }
 
 void Connection::prv_lookupMcc(const Caller& caller, const std::string& url) {
-  YUL_LOG(6) << logName << "::prv_corvinaResponse MCC URL=" << url;
+  YUL_LOG(6) << logName << "::prv_corvinaResponse MCC URL=" << yul::http::loggedUrl(url);
   if (!prv_mayBegin(caller, "prv_lookupMcc")) return;
   RequestOptions request = prv_options();
   request.collectHeaders = true;

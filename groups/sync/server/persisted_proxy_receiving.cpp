@@ -11,6 +11,7 @@
 #include "protocol/groups/shared_group.h"
 #include "protocol/groups/shared_group_access.h"
 #include "runtime/guarded.h"
+#include "runtime/http/logged_url.h"
 
 namespace kgx::proxy {
 namespace {
@@ -56,7 +57,7 @@ void PersistedProxy::prv_handleYulIm(const yul::hvx::Endpoint& from, std::string
       prv_requestDone(unsent::access, keyOf(response.requestId));
       YUL_LOG(5) << logName
                  << "::handleSharedGroupAccessResponse requestId=" << keyOf(response.requestId)
-                 << " cloudURL=" << response.cloudURL.value_or("")
+                 << " cloudURL=" << yul::http::loggedUrl(response.cloudURL.value_or(""))
                  << " httpCode=" << response.httpCode.value_or(0)
                  << " resultCode=" << response.resultCode;
       core_.transfers.handleGroupTokenAdded(response);

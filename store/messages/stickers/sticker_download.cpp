@@ -1,5 +1,6 @@
 #include "store/messages/stickers/sticker_download.h"
 
+#include "runtime/http/logged_url.h"
 #include "runtime/log/log.h"
 #include "store/messages/stickers/sticker_pack.h"
 #include "store/query.h"
@@ -108,7 +109,8 @@ bool StickerDownload::recordAttempt(MasterDb& db, Type::type type, std::int64_t 
 
 std::ostream& operator<<(std::ostream& out, const StickerDownload& download) {
   return out << className << "[type=" << download.type << " id=" << download.id
-             << " url=" << download.url << " path=\"" << download.path << "\"]";
+             << " url=" << yul::http::loggedUrl(download.url) << " path=\"" << download.path
+             << "\"]";
 }
 
 }  // namespace kmx::data

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "runtime/http/logged_url.h"
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
@@ -84,7 +85,7 @@ SharedChannelPostImage::SharedChannelPostImage(MasterDb& db, std::string from,
     : url(std::move(from)), textMessageContextId(textMessageContextId) {
   const auto id = findId(db, url, textMessageContextId);
   if (!id) {
-    throw not_found("SharedChannelPostImage not found for url=" + url +
+    throw not_found("SharedChannelPostImage not found for url=" + yul::http::loggedUrl(url) +
                     ", textMessageContextId=" + std::to_string(textMessageContextId));
   }
   path = pathOf(db, *id);
