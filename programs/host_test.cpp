@@ -1,5 +1,10 @@
 #include <gmock/gmock.h>
 
+#include <fstream>
+
+#include "runtime/db/database.h"
+#include "runtime/db/executor.h"
+#include "runtime/db/sqlite3.h"
 #include "runtime/text/files.h"
 #include "testing/host_process.h"
 #include "testing/temp_dir.h"
@@ -93,6 +98,35 @@ TEST_F(HostTest, ReplacesADamagedDatabase) {
   write("kmxcore/master.db", std::string(100000, 'x'));
   expectCore();
   EXPECT_TRUE(isPlain("kmxcore/master.db"));
+}
+
+TEST_F(HostTest, DamageThatShowsLateCostsOneStart) {
+  expectCore();
+  std::int64_t page = 0, size = 0;
+  {
+    const yul::db::Sqlite3 library({});
+    yul::db::Database database(library, home / "kmxcore/master.db", {});
+    for (auto [sql, number] :
+         {std::pair("select rootpage from sqlite_master where name = 'Profile'", &page),
+          {"pragma page_size", &size}}) {
+      yul::db::Statement statement(database, sql);
+      yul::db::Executor row(statement);
+      ASSERT_TRUE(row.nextRow());
+      row >> *number;
+    }
+  }
+  std::fstream(home / "kmxcore/master.db").seekp((page - 1) * size) << std::string(size, 'x');
+  EXPECT_THAT(expectFailure(), HasSubstr("in an attempt to recover from failure"));
+  expectCore();
+}
+
+TEST_F(HostTest, TakesFileModesInOctal) {
+  write("kmxcore/kmxcore.cfg", "database.master.mode=640\n");
+  expectCore();
+  EXPECT_EQ(std::filesystem::status(home / "kmxcore/master.db").permissions(),
+            std::filesystem::perms{0640});
+  write("kmxcore/kmxcore.cfg", "database.master.mode=680\n");
+  EXPECT_THAT(expectFailure(), HasSubstr("Configuration error"));
 }
 
 TEST_F(HostTest, LogsNoMessage) {

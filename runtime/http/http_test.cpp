@@ -75,7 +75,7 @@ TEST_F(Http, SendsEachMethodWithItsBody) {
   Headers sent;
   const HttpServer server([&](const HttpServer::Request& request) {
     sent = request.headers;
-    return echo(request);
+    return request.target == "/moved" ? redirect(307, "/a?b") : echo(request);
   });
   const testing_support::TempDir folder;
   const std::string large(300000, 'x');
@@ -110,6 +110,9 @@ TEST_F(Http, SendsEachMethodWithItsBody) {
     EXPECT_EQ(sent.get("x-number"), "7");
     EXPECT_EQ(sent.get("accept"), "");
   }
+  // Sent a second time, a file starts where it first did.
+  EXPECT_EQ(fetch(server.url("/moved"), {.method = Method::PUT, .entityFile = file()}).entity,
+            "PUT /a?b " + large);
 }
 
 TEST_F(Http, FollowsRedirects) {
