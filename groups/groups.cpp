@@ -1,6 +1,5 @@
 #include "groups/groups.h"
 
-#include "groups/common/profiler.h"
 #include "groups/core/chat/pending_sticker_manager.h"
 #include "groups/core/conversations/conversation_search.h"
 #include "groups/core/host/engine.h"
@@ -72,7 +71,6 @@ kgx::core::Outside outsideOf(const Groups::Neighbours& core) {
 }  // namespace
 
 Groups::Groups(Neighbours neighbours, Options options) : core_(std::move(neighbours)) {
-  kgx::utils::ServiceProfiler profiler("KGXGroups");
   const auto& device = core_.service.deviceInfo();
   engine_ = std::make_unique<kgx::core::Engine>(
       outsideOf(core_), kgx::core::Engine::Options{
@@ -83,7 +81,6 @@ Groups::Groups(Neighbours neighbours, Options options) : core_(std::move(neighbo
                             .maxSizeToPatchInMemory = options.maxSizeToPatchInMemory,
                             .displayWidth = static_cast<std::uint32_t>(device.displayWidth),
                             .displayHeight = static_cast<std::uint32_t>(device.displayHeight)});
-  profiler.log("ready");
 }
 
 Groups::~Groups() = default;

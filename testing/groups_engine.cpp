@@ -35,7 +35,11 @@ void TestEngine::restart() {
               .count = [](auto&&...) {},
               .kgxk = prv_relay(kgx::unsent::kgxk),
               .kgxd = prv_relay(kgx::unsent::kgxd),
-              .sendYulIm = [](auto&&...) { return "Sent"; },
+              .sendYulIm =
+                  [this](auto&, auto frame) {
+                    toServer.emplace_back(frame);
+                    return resultToServer;
+                  },
               .sendCmime = [](auto&&...) { return SendResult::Sent; },
               .onRelayError = [](auto) {},
               .getGroupMembers = [](auto&&...) {},

@@ -41,6 +41,8 @@ class TestEngine {
   const std::int64_t registrationId;
   std::vector<std::string> shown;
   std::vector<Packet> sent;
+  std::vector<std::string> toServer;  // frames
+  std::string resultToServer = "Sent";
 
  private:
   kgx::core::Outside::Relay prv_relay(const char* type);

@@ -88,9 +88,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
     out.setPosition(0);
     expect(crypto::PublicPrivateKeyPair::create(out) == keys);
   }
-  if (const auto item = data::GroupUpdateItem::fromBytes(7, {}, bytes, "id")) {
-    const auto again = data::GroupUpdateItem::fromBytes(7, {}, item->toBytes(), "id");
-    expect(again && again->toBytes() == item->toBytes());
+  if (const auto item = data::GroupUpdateItem::fromByteVector(7, {}, bytes, "id")) {
+    const auto again = data::GroupUpdateItem::fromByteVector(7, {}, item->toByteVector(), "id");
+    expect(again && again->toByteVector() == item->toByteVector());
   }
   try {
     database::Record record("key");

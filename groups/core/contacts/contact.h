@@ -23,7 +23,8 @@ struct Contact {
   static constexpr yul::db::Sql columns =
       "ContactId, RegistrationId, RegistrationIdTime, Pin, Name, NameTime, Avatar, AvatarTime";
   Contact() = default;
-  explicit Contact(yul::db::Query& row);
+  explicit Contact(yul::db::Query& row);  // does without a column that can't be read
+  Contact(std::string name, const yul::pin::Pin& pin, utils::Uri uri, std::int64_t registrationId);
 
   static constexpr char listType[] = "groupContact";
   void toJson(JsonWriter& element) const;
@@ -50,5 +51,7 @@ struct GroupContactInactive {
   utils::Uri uri;
   std::uint64_t timestamp;
 };
+
+std::ostream& operator<<(std::ostream& out, const GroupContactInactive& contact);
 
 }  // namespace kgx::data

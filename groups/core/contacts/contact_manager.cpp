@@ -17,6 +17,7 @@ ContactManager::ContactManager(Neighbours neighbours, Options options)
       self(std::make_unique<SelfContact>(*this, core_)),
       incoming(std::make_unique<ContactUpdates>(*this, core_)) {
   createAvatarDirectory();
+  profiler_.log("ready");
 }
 
 ContactManager::~ContactManager() = default;
@@ -33,19 +34,44 @@ std::filesystem::path ContactManager::avatarFile(std::uint32_t contactId) const 
   return utils::paths::getContactFilePath(options.photosDirectory, contactId, false);
 }
 
+std::optional<data::Contact> ContactManager::getContactForPin(const Pin& member) {
+  auto contact = core_.db.getKGXContact(member);
+  if (!contact) YUL_LOG(5) << logName << ": Could not get contact(pin)";
+  return contact;
+}
+
+std::optional<data::Contact> ContactManager::getContactById(std::uint32_t contactId) {
+  return core_.db.getKGXContactById(contactId);
+}
+
+std::optional<data::Contact> ContactManager::getContactByRegistrationId(
+    std::int64_t registrationId) {
+  return core_.db.getKGXContact(registrationId);
+}
+
 std::optional<data::Contact> ContactManager::getContact(std::uint32_t groupId, const Pin& member) {
-  data::Contact contact;
-  contact.registrationId = core_.db.getRegistrationIdFromPin(groupId, member);
-  if (contact.registrationId) {
-    if (auto stored = core_.db.getKGXContact(contact.registrationId)) return stored;
+  return prv_getContactFromGroup(groupId, member);
+}
+
+// His own, else the one that his inviter gave him.
+std::string ContactManager::prv_nameInGroup(std::uint32_t groupId, const Pin& member) {
+  auto name = core_.db.getRecord(groupId, TableId::MemberInfo, keys::name(member));
+  if (!name) {
+    name = core_.db.getRecord(groupId, TableId::MemberInfo, keys::temporaryName(member));
+    YUL_LOG(5) << logName
+               << (name ? ": located name for pin via tmp name"
+                        : ": could not locate name for pin=" + member.text());
   }
-  contact.pin = member;
-  contact.uri = getContactURI(groupId, member);
-  contact.displayName = core_.db.getContactNameFromPinOrNothing(groupId, member);
-  if (contact.displayName.empty()) {
-    YUL_LOG(5) << logName << ": could not locate name for pin=" << member;
-    contact.displayName = yul::pin::toUpper(member.text());
+  return name && name->text() ? *name->text() : "";
+}
+
+data::Contact ContactManager::prv_getContactFromGroup(std::uint32_t groupId, const Pin& member) {
+  const std::int64_t registrationId = core_.db.getRegistrationIdFromPin(groupId, member);
+  if (registrationId) {
+    if (auto stored = getContactByRegistrationId(registrationId)) return *stored;
   }
+  data::Contact contact(prv_nameInGroup(groupId, member), member, getContactURI(groupId, member),
+                        registrationId);
   if (core_.db.hasRecord(groupId, TableId::MemberInfo, keys::avatar(member))) {
     contact.avatar = utils::paths::getAvatarPath(options.photosDirectory, member.text(), false);
     contact.avatarTime = utils::file::last_write_time(*contact.avatar);
@@ -59,7 +85,7 @@ std::optional<data::Contact> ContactManager::getContact(const Uri& uri) {
   std::optional<data::Contact> contact;
   if (uri.type() == Uri::Type::GroupContact) {
     if (const auto contactId = uri.getContactId()) {
-      contact = core_.db.getKGXContactById(*contactId);
+      contact = getContactById(*contactId);
     } else if (const auto groupId = uri.getSubId()) {
       contact = getContact(*groupId, uri.getPin());
     }
@@ -79,13 +105,13 @@ std::optional<data::Contact> ContactManager::getContact(const Uri& uri) {
 Pin ContactManager::getPinFromUri(const Uri& uri) {
   const auto contactId = uri.getContactId();
   if (!contactId) return uri.getPin();
-  if (const auto contact = core_.db.getKGXContactById(*contactId)) return contact->pin;
+  if (const auto contact = getContactById(*contactId)) return contact->pin;
   YUL_LOG(2) << logName << ": Could not locate contact.";
   return {};
 }
 
 std::string ContactManager::getContactNameFromPin(std::uint32_t groupId, const Pin& member) {
-  return getContact(groupId, member)->displayName;
+  return prv_getContactFromGroup(groupId, member).displayName;
 }
 
 Uri ContactManager::prv_remember(Uri uri) {

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "groups/analytics/group_emitter.h"
+#include "groups/common/profiler.h"
 #include "groups/common/uri.h"
 #include "groups/core/contacts/contact.h"
 #include "groups/core/ui/response_manager.h"
@@ -44,6 +45,9 @@ class ContactManager {
 
   void createAvatarDirectory() const;
 
+  std::optional<data::Contact> getContactForPin(const Pin& member);
+  std::optional<data::Contact> getContactById(std::uint32_t contactId);
+  std::optional<data::Contact> getContactByRegistrationId(std::int64_t registrationId);
   // A member without a row of its own is put together from the group's records.
   std::optional<data::Contact> getContact(std::uint32_t groupId, const Pin& member);
   std::optional<data::Contact> getContact(const utils::Uri& uri);
@@ -65,8 +69,11 @@ class ContactManager {
                        const std::optional<std::string>& avatarPath);
 
  private:
+  data::Contact prv_getContactFromGroup(std::uint32_t groupId, const Pin& member);
+  std::string prv_nameInGroup(std::uint32_t groupId, const Pin& member);
   utils::Uri prv_remember(utils::Uri uri);
 
+  utils::ServiceProfiler profiler_{"ContactManager"};
   const Neighbours core_;
   std::set<std::string> knownUris_;  // of members
 

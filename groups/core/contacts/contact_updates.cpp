@@ -22,7 +22,7 @@ void ContactUpdates::handleContactRegistrationIdUpdate(const Pin& member, std::u
   auto& db = core_.db;
   const std::int64_t registrationId = utils::toUint64(*record.bytes());
   const auto contact = db.getKGXContact(registrationId);
-  const auto holder = db.getKGXContact(member);  // of the PIN
+  const auto holder = owner_.getContactForPin(member);  // of the PIN
 
   if (!contact) {
     if (holder && holder->registrationIdTime > record.time) return;

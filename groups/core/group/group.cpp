@@ -19,6 +19,25 @@ namespace {
 using utils::Uri;
 using yul::db::Query;
 
+// What a log line about one of a group's values begins with.
+struct Of {
+  friend std::ostream& operator<<(std::ostream& out, const Of& of) {
+    return out << "KGX::data::" << of.group << "::" << of.value;
+  }
+
+  const Group& group;
+  const char* value;
+};
+
+bool exists(yul::db::StatementCache& statements, const std::string& uniqueName) try {
+  return Query(statements, "select 1 from Groups where UniqueName = @uniqueName")
+      .bind("@uniqueName", uniqueName)
+      .next();
+} catch (const yul::db::db_error& e) {
+  YUL_LOG(2) << "KGX::data::Group::exists: Failed to check if group exists; " << e.what();
+  return false;
+}
+
 void insert(yul::db::StatementCache& statements, const std::string& uniqueName,
             const std::string& displayName, const std::string& description,
             std::int64_t availability) {
@@ -26,9 +45,7 @@ void insert(yul::db::StatementCache& statements, const std::string& uniqueName,
              << " displayName=" << displayName << ']';
   if (uniqueName.empty()) throw yul::db::db_error("uniqueName can't be empty");
   if (displayName.empty()) throw yul::db::db_error("displayName can't be empty");
-  if (Query(statements, "select 1 from Groups where UniqueName = @uniqueName")
-          .bind("@uniqueName", uniqueName)
-          .next()) {
+  if (exists(statements, uniqueName)) {
     throw yul::db::db_error("uniqueName[" + uniqueName + "] is not unique");
   }
   Query(statements,
@@ -63,76 +80,113 @@ Group::Group(database::AccessInterface& db, yul::db::StatementCache& statements,
   utils::paths::createAndReturnPhotosDir(picturesDirectory, mode, id_);
 }
 
-bool Group::prv_hasSetting(const char* key) const {
+bool Group::prv_hasSetting(const char* value, const char* key) const {
+  YUL_LOG(7) << Of{*this, value};
   return db_->hasRecord(id_, tables::settings, key);
 }
 
-std::string Group::prv_text(const char* table, const char* key) const {
+bool Group::prv_hasAdminRecord(const char* value, const char* key) const {
+  YUL_LOG(7) << Of{*this, value};
+  return db_->hasRecord(id_, TableId::Admin, key);
+}
+
+std::string Group::prv_text(const char* value, const char* table, const char* key) const {
+  YUL_LOG(7) << Of{*this, value};
   const auto record = db_->getRecord(id_, table, key);
   return record && record->text() ? *record->text() : "";
 }
 
+bool Group::prv_isUpdated(const char* value, const char* suffix) const {
+  YUL_LOG(7) << Of{*this, value};
+  YUL_LOG(6) << Of{*this, value} << ": reading value from db";
+  const bool isUpdated = db_->hasRecord(id_, TableId::Notifications, uri() + suffix);
+  YUL_LOG(6) << Of{*this, value} << ": value=" << (isUpdated ? "true" : "false");
+  return isUpdated;
+}
+
 bool Group::isProtected() const {
-  if (!isProtected_) isProtected_ = prv_hasSetting(keys::isProtected);
+  YUL_LOG(7) << Of{*this, __func__};
+  if (!isProtected_) isProtected_ = db_->hasRecord(id_, tables::settings, keys::isProtected);
   return *isProtected_;
 }
 
-std::string Group::getPassphrase() const { return prv_text(tables::admin, keys::passphrase); }
+std::string Group::getPassphrase() const {
+  std::string passphrase = prv_text(__func__, tables::admin, keys::passphrase);
+  if (passphrase.empty()) YUL_LOG(6) << Of{*this, __func__} << ": no passphrase available.";
+  return passphrase;
+}
 
 bool Group::autoPassphraseEnabled() const {
-  return db_->hasRecord(id_, TableId::Admin, keys::autoPassphraseEnabled);
+  return prv_hasAdminRecord(__func__, keys::autoPassphraseEnabled);
 }
 
 std::string Group::getServerGroupId() const {
-  std::string id = prv_text(tables::server, keys::serverGroupId);
+  std::string id = prv_text(__func__, tables::server, keys::serverGroupId);
   if (id.empty())
-    YUL_LOG(6) << "KGX::data::" << *this << "::getServerGroupId: "
-               << "ServerGroupID not yet available for group: " << id_;
+    YUL_LOG(6) << Of{*this, __func__} << ": ServerGroupID not yet available for group: " << id_;
   return id;
 }
 
 bool Group::isAdmin() const {
   if (!isAdmin_) isAdmin_ = db_->hasRecord(id_, TableId::Admin, keys::admin(db_->localPin()));
+  YUL_LOG(7) << Of{*this, __func__} << ": " << int{*isAdmin_};
   return *isAdmin_;
 }
 
 bool Group::canRequestAdminByPassword() const {
-  return db_->hasRecord(id_, TableId::Admin, keys::adminPassword);
+  return prv_hasAdminRecord(__func__, keys::adminPassword);
 }
 
-// Nobody is one, or can become one by password. A count that failed gives no rights.
-bool Group::prv_isWithoutAdmins() const {
-  return db_->getNumAdmins(id_) == 0 && !canRequestAdminByPassword();
+// Here and in the next, a count of admins that failed gives no rights.
+bool Group::canAssumeAdmin() const {
+  const bool isOne = isAdmin(), hasPassword = canRequestAdminByPassword();
+  const auto admins = db_->getNumAdmins(id_);
+  if (!isOne && admins == 0 && !hasPassword) {
+    YUL_LOG(5) << Of{*this, __func__} << ": true PIN=" << db_->localPin()
+               << " isAdmin:false numAdmins:0 pswd:false";
+    return true;
+  }
+  YUL_LOG(6) << Of{*this, __func__} << ": false PIN=" << db_->localPin()
+             << " isAdmin:" << int{isOne} << " numAdmins:" << admins
+             << " pswd:" << int{hasPassword};
+  return false;
 }
-
-bool Group::canAssumeAdmin() const { return !isAdmin() && prv_isWithoutAdmins(); }
 
 bool Group::allowNonAdminToInvite() const {
-  return db_->hasRecord(id_, TableId::Admin, keys::allowAnyoneInvite) || prv_isWithoutAdmins();
+  return prv_hasAdminRecord(__func__, keys::allowAnyoneInvite) ||
+         (db_->getNumAdmins(id_) == 0 && !canRequestAdminByPassword());
 }
 
 std::uint16_t Group::getGroupIconIndex() const {
-  return utils::toNumberOr<std::uint16_t>(prv_text(tables::settings, keys::groupIcon), 0);
+  return utils::toNumberOr<std::uint16_t>(prv_text(__func__, tables::settings, keys::groupIcon), 0);
 }
 
-std::string Group::getCustomIcon() const { return db_->getCustomGroupIconPath(id_); }
+std::string Group::getCustomIcon() const {
+  YUL_LOG(7) << Of{*this, __func__};
+  return db_->getCustomGroupIconPath(id_);
+}
 
 bool Group::showThisGroupsChatMessagesInTheMessageApp() const {
-  return prv_hasSetting(keys::showChatsInMessageApp);
+  return prv_hasSetting(__func__, keys::showChatsInMessageApp);
 }
 
 bool Group::showThisGroupsPicturesInTheMessageApp() const {
-  return prv_hasSetting(keys::showPicturesInMessageApp);
+  return prv_hasSetting(__func__, keys::showPicturesInMessageApp);
 }
 
 bool Group::isDeletePictureFromMessageAppInvoked() const {
-  return prv_hasSetting(keys::deletePictureInvoked);
+  return prv_hasSetting(__func__, keys::deletePictureInvoked);
 }
 
-bool Group::ignoreUpdatesForThisGroup() const { return prv_hasSetting(keys::ignoreUpdates); }
+bool Group::ignoreUpdatesForThisGroup() const {
+  return prv_hasSetting(__func__, keys::ignoreUpdates);
+}
 
-bool Group::prv_isUpdated(const char* suffix) const {
-  return db_->hasRecord(id_, TableId::Notifications, uri() + suffix);
+std::uint64_t Group::loadLatestGroupUpdateTimestamp() const {
+  YUL_LOG(7) << Of{*this, __func__};
+  const std::uint64_t time = db_->getLatestGroupUpdateTimestamp(id_);
+  YUL_LOG(6) << Of{*this, __func__} << ": Loaded value " << time << " for groupId " << id_;
+  return time;
 }
 
 void Group::toJson(JsonWriter& element) const {
@@ -140,13 +194,13 @@ void Group::toJson(JsonWriter& element) const {
       .add("groupUniqueName", uniqueName_)
       .add("uri", uri())
       .add("description", description_)
-      .add("isListsUpdated", prv_isUpdated(unread::lobbyList))
-      .add("isGroupUpdated", prv_isUpdated(""))
+      .add("isListsUpdated", prv_isUpdated("isListsUpdated", unread::lobbyList))
+      .add("isGroupUpdated", prv_isUpdated("isGroupUpdated", ""))
       .add("isAdmin", isAdmin())
-      .add("isPicturesUpdated", prv_isUpdated(unread::lobbyPicture))
-      .add("isCalendarUpdated", prv_isUpdated(unread::lobbyCalendar))
-      .addQuoted("latestGroupUpdateTimestamp", db_->getLatestGroupUpdateTimestamp(id_))
-      .add("isChatsUpdated", prv_isUpdated(unread::lobbyChat))
+      .add("isPicturesUpdated", prv_isUpdated("isPicturesUpdated", unread::lobbyPicture))
+      .add("isCalendarUpdated", prv_isUpdated("isCalendarUpdated", unread::lobbyCalendar))
+      .addQuoted("latestGroupUpdateTimestamp", loadLatestGroupUpdateTimestamp())
+      .add("isChatsUpdated", prv_isUpdated("isChatsUpdated", unread::lobbyChat))
       .add("allowNonAdminToInvite", allowNonAdminToInvite())
       .addQuoted("icon", getGroupIconIndex())
       .add("showThisGroupsChatMessagesInTheMessageApp", showThisGroupsChatMessagesInTheMessageApp())
@@ -169,8 +223,9 @@ std::uint32_t Group::getGroupIdFromUri(const std::string& text) {
 }
 
 std::ostream& operator<<(std::ostream& out, const Group& group) {
-  return out << "Group(groupId=" << group.id_
-             << " name=" << group.db_->getHashedName(group.displayName_, false) << ')';
+  if (group.hashedName_.empty())
+    group.hashedName_ = group.db_->getHashedName(group.displayName_, false);
+  return out << "Group(groupId=" << group.id_ << " name=" << group.hashedName_ << ')';
 }
 
 }  // namespace kgx::data

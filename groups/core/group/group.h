@@ -58,6 +58,8 @@ class Group {
   bool isDeletePictureFromMessageAppInvoked() const;
   bool ignoreUpdatesForThisGroup() const;
 
+  std::uint64_t loadLatestGroupUpdateTimestamp() const;  // milliseconds
+
   static constexpr char listType[] = "group";
   void toJson(JsonWriter& element) const;
 
@@ -68,16 +70,18 @@ class Group {
   friend std::ostream& operator<<(std::ostream& out, const Group& group);
 
  private:
-  bool prv_hasSetting(const char* key) const;
-  std::string prv_text(const char* table, const char* key) const;
-  bool prv_isWithoutAdmins() const;
-  bool prv_isUpdated(const char* suffix) const;
+  // The first argument names the value for the log.
+  bool prv_hasSetting(const char* value, const char* key) const;
+  bool prv_hasAdminRecord(const char* value, const char* key) const;
+  std::string prv_text(const char* value, const char* table, const char* key) const;
+  bool prv_isUpdated(const char* value, const char* suffix) const;
 
   database::AccessInterface* db_;
   std::uint32_t id_;
   std::string uniqueName_, displayName_, description_;
   std::int64_t availability_;
   mutable std::optional<bool> isProtected_, isAdmin_;
+  mutable std::string hashedName_;
 };
 
 }  // namespace kgx::data

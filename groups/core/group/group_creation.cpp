@@ -36,13 +36,15 @@ using Event = metrics::Emitter::Event;
 constexpr auto& logName = GroupManager::logName;
 using utils::group_error;
 
+std::uint16_t fixGroupIconIndex(std::uint16_t index) {
+  if (index <= GroupIcons::maxIconIndex) return index;
+  YUL_LOG(2) << logName << "::fixGroupIconIndex: Received invalid icon index - icon=" << index
+             << ", using default value instead. ";
+  return 0;
+}
+
 Record iconSetting(std::uint16_t index) {
-  if (index > GroupIcons::maxIconIndex) {
-    YUL_LOG(2) << logName << "::fixGroupIconIndex: Received invalid icon index - icon=" << index
-               << ", using default value instead. ";
-    index = 0;
-  }
-  return {keys::groupIcon, std::to_string(index)};
+  return {keys::groupIcon, std::to_string(fixGroupIconIndex(index))};
 }
 
 }  // namespace
@@ -67,8 +69,8 @@ data::Group GroupCreation::createGroup(const NewGroup& wanted, const protocol::R
   return *group;
 }
 
-std::string GroupCreation::prv_makeIcon(const data::Group& group, const NewGroup& wanted) {
-  if (wanted.customIconPath.empty()) return std::string(1, static_cast<char>(wanted.iconIndex));
+Record GroupCreation::prv_makeIcon(const data::Group& group, const NewGroup& wanted) {
+  if (wanted.customIconPath.empty()) return GroupIcons::stockIconRecord(wanted.iconIndex);
   std::string bytes;
   const auto file = owner_.icons->makeCustomAvatar(wanted.customIconPath, group.id(), wanted.name,
                                                    wanted.isProtected);
@@ -76,7 +78,7 @@ std::string GroupCreation::prv_makeIcon(const data::Group& group, const NewGroup
   if (wanted.deleteCustomIcon && !utils::file::remove(wanted.customIconPath)) {
     YUL_LOG(3) << logName << "::createGroup: Could not delete original custom avatar file";
   }
-  return bytes;
+  return Record::ofBytes(keys::icon, bytes);
 }
 
 std::string GroupCreation::prv_generateRandomServerId() const try {
@@ -92,14 +94,14 @@ std::string GroupCreation::prv_generateRandomServerId() const try {
 }
 
 void GroupCreation::prv_writeRecords(const data::Group& group, const NewGroup& wanted) try {
-  const std::string icon = prv_makeIcon(group, wanted);
+  const Record icon = prv_makeIcon(group, wanted);
   auto queue = core_.syncSender.createSyncQueue(group);
   const auto flag = [&](const char* table, const char* key, bool isSet) {
     if (isSet) queue.add(table, Record(key, ""));
   };
   queue.add(tables::server, Record(keys::serverGroupId, prv_generateRandomServerId()));
   queue.add(tables::admin, Record(keys::groupDescription, wanted.description));
-  queue.add(tables::admin, Record::ofBytes(keys::icon, icon));
+  queue.add(tables::admin, icon);
   flag(tables::admin, keys::allowAnyoneInvite, wanted.allowNonAdminToInvite);
   queue.add(tables::version, owner_.versions->localVersionRecord());
   queue.add(tables::settings, iconSetting(wanted.iconIndex));

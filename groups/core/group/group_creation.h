@@ -38,7 +38,7 @@ class GroupCreation : public yul::Concern<GroupManager> {
   std::optional<data::Group> updateGroupFromInvitation(const data::GroupInvitation& invitation);
 
  private:
-  std::string prv_makeIcon(const data::Group& group, const NewGroup& wanted);  // its record's bytes
+  database::Record prv_makeIcon(const data::Group& group, const NewGroup& wanted);
   std::string prv_generateRandomServerId() const;
   void prv_writeRecords(const data::Group& group, const NewGroup& wanted);
   void prv_found(const data::Group& group, const NewGroup& wanted,

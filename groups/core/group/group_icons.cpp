@@ -26,6 +26,10 @@ constexpr char avatarPrefix[] = "group_avatar_";
 
 }  // namespace
 
+Record GroupIcons::stockIconRecord(std::uint16_t index) {
+  return Record::ofBytes(keys::icon, std::string(1, static_cast<char>(index)));
+}
+
 // Another name each time, so that the user interface shows no cached picture.
 GroupIcons::Path GroupIcons::prv_generateGroupCustomAvatarFilePath(std::uint32_t groupId) const {
   const auto& options = owner_.options;
@@ -94,8 +98,7 @@ bool GroupIcons::changeGroupCustomIcon(std::uint32_t groupId, const std::string&
   auto queue = core_.syncSender.createSyncQueue(*group);
   replaceCustomIcon(*group, queue, source, deleteSource);
   if (source.empty() && !group->getCustomIcon().empty()) {
-    const std::string index(1, static_cast<char>(group->getGroupIconIndex()));
-    if (group->isAdmin()) queue.add(tables::admin, Record::ofBytes(keys::icon, index));
+    if (group->isAdmin()) queue.add(tables::admin, stockIconRecord(group->getGroupIconIndex()));
     deleteCustomAvatars(groupId, false);
   }
   const bool isForAll = !queue.isEmpty();

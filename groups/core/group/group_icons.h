@@ -16,6 +16,7 @@ class GroupIcons : public yul::Concern<GroupManager> {
   using Concern::Concern;
 
   static constexpr std::uint16_t maxIconIndex = 14;
+  static database::Record stockIconRecord(std::uint16_t index);  // for the members
 
   // An empty source takes the custom icon away.
   bool changeGroupCustomIcon(std::uint32_t groupId, const std::string& source, bool deleteSource);

@@ -42,10 +42,8 @@ bool GroupLeaving::leaveGroup(const data::Group& group) {
   prv_sendRecentJoinerNamesToMembers(group.id());
   try {
     auto queue = core_.syncSender.createSyncQueue(group);
-    if (isAdmin) {
-      prv_findNewAdmin(group, queue);
-      queue.addKey(tables::admin, keys::admin(core_.profile.pin));
-    }
+    prv_findNewAdmin(group, queue);
+    if (isAdmin) queue.addKey(tables::admin, keys::admin(core_.profile.pin));
     queue.addKey(tables::groupMembers, core_.profile.pin.text());
     queue.addAllMembers();
     queue.process();
@@ -59,20 +57,27 @@ bool GroupLeaving::leaveGroup(const data::Group& group) {
 
 // The other admins stay. Without any, and without a password, the highest PIN inherits.
 void GroupLeaving::prv_findNewAdmin(const data::Group& group, sync::SyncQueue& queue) {
+  constexpr char operation[] = "::prv_findNewAdmin: ";
+  utils::PinSet members;
+  if (group.isAdmin()) core_.db.listGroupMemberPins(group.id(), members, false);
+  if (members.pins().empty()) {
+    YUL_LOG(6) << logName << operation
+               << (group.isAdmin() ? "local user only member" : "local user not an admin");
+    return;
+  }
   const auto appoint = [&](const Pin& member, const char* how) {
     queue.add(tables::admin, Record(keys::admin(member), ""));
-    YUL_LOG(5) << logName << "::prv_findNewAdmin: leaving group=" << group.id() << how << member
+    YUL_LOG(5) << logName << operation << "leaving group=" << group.id() << how << member
                << " an admin";
   };
-  utils::PinSet members;
-  core_.db.listGroupMemberPins(group.id(), members, false);
   bool needsHeir = !group.canRequestAdminByPassword();
   std::optional<Pin> heir;
   for (const Pin& member : members.pins()) {
     if (core_.db.isMemberAdmin(group.id(), member)) {
       appoint(member, " recording pin=");
       needsHeir = false;
-    } else if (!core_.db.isGroupMemberQuestionable(group.id(), member)) {
+    } else if (needsHeir && !core_.db.isGroupMemberQuestionable(group.id(), member)) {
+      YUL_LOG(6) << logName << operation << "found non-questionable pin";
       heir = member;
     }
   }
@@ -115,7 +120,6 @@ void GroupLeaving::prv_sendRecentJoinerNamesToMembers(std::uint32_t groupId) {
 bool GroupLeaving::deleteGroup(const data::Group& group, bool send, bool removeFromServer) {
   YUL_LOG(5) << logName << "::deleteGroup: " << group << " send=" << send;
   const bool isProtected = group.isProtected();
-  core_.calendar.clearCalendarDataForGroup(group.id());
   if (removeFromServer && group.availability() == 0) {
     core_.backup.requestRemoveMemberFromGroupBackup(group.displayName(), group.getServerGroupId());
   }
@@ -165,6 +169,7 @@ void GroupLeaving::clearGroupFromUi(const data::Group& group) {
   GroupUpdateManager::Updates updates;
   core_.db.getGroupUpdates(group.id(), {}, updates);
   ui.sendList(ListKind::listRemove, updates, GroupUpdateManager::allGroups);
+  core_.calendar.clearCalendarDataForGroup(group.id());
   ui.sendEmptyList(GroupCalendar::listType, uri);
   ui.sendEmptyList(GroupEventUpcoming::listType, uri);
   ui.sendEmptyList(GroupInvitationSent::listType, uri);
@@ -179,9 +184,17 @@ void GroupLeaving::prv_deleteOutOfCoverageForMembers(utils::PinSet members) {
   }
   std::vector<data::Contact> contacts;
   core_.db.getAllContacts(contacts);
-  for (const auto& contact : contacts) members.remove(contact.pin);
+  YUL_LOG(7) << logName << operation << "loaded contacts";
+  for (const auto& contact : contacts) {
+    if (!members.pins().contains(contact.pin)) continue;
+    members.remove(contact.pin);
+    YUL_LOG(7) << logName << operation << "removed " << contact.pin << " from pin strings";
+  }
   YUL_LOG(7) << logName << operation << "pins remain: " << members;
-  for (const Pin& member : members.pins()) core_.db.deleteContactOutOfCoverage(member);
+  for (const Pin& member : members.pins()) {
+    core_.db.deleteContactOutOfCoverage(member);
+    YUL_LOG(7) << logName << operation << "removed " << member << " from coverage table";
+  }
 }
 
 }  // namespace kgx::core

@@ -14,7 +14,7 @@ class GroupLeaving : public yul::Concern<GroupManager> {
   bool leaveGroup(const data::Group& group);  // hands on what only he can, then deletes it here
   // With send, every member is told that it is out; with removeFromServer, the backup that he is.
   bool deleteGroup(const data::Group& group, bool send, bool removeFromServer);
-  void clearGroupFromUi(const data::Group& group);
+  void clearGroupFromUi(const data::Group& group);  // and forgets what its calendar has yet to show
 
  private:
   void prv_findNewAdmin(const data::Group& group, sync::SyncQueue& queue);

@@ -23,7 +23,9 @@ GroupManager::GroupManager(Neighbours neighbours, Options options)
       memberRecords(std::make_unique<MemberRecords>(*this, core_)),
       versions(std::make_unique<GroupVersions>(*this, core_)),
       repairs(std::make_unique<GroupRepairs>(*this, core_)),
-      leaving(std::make_unique<GroupLeaving>(*this, core_)) {}
+      leaving(std::make_unique<GroupLeaving>(*this, core_)) {
+  profiler_.log("ready");
+}
 
 GroupManager::~GroupManager() = default;
 

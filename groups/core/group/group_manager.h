@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <memory>
 
+#include "groups/common/profiler.h"
 #include "groups/forward.h"
 #include "runtime/os/permissions.h"
 #include "runtime/version/version.h"
@@ -60,6 +61,7 @@ class GroupManager {
   std::uint32_t getRemainingMemberCapacity(std::uint32_t groupId) const;
 
  private:
+  utils::ServiceProfiler profiler_{"GroupManager"};
   const Neighbours core_;
 
  public:

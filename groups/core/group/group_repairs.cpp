@@ -31,9 +31,11 @@ void GroupRepairs::createMissingConversationLabels() {
 
 // Fills the contacts anew from the groups' records, when an upgrade of the database has asked for
 // it.
-bool GroupRepairs::kgxContactMigration() {
+bool GroupRepairs::kgxContactMigration(bool diagnostics) {
   const Profile& profile = core_.profile;
-  if (std::string value; !core_.db.getSpecialRecord(special_records::contactsMigration, value)) {
+  YUL_LOG(6) << migration << "Diagnostics: " << diagnostics;
+  if (std::string value;
+      !diagnostics && !core_.db.getSpecialRecord(special_records::contactsMigration, value)) {
     YUL_LOG(6) << migration << "KGXContact migration previously processed.";
     prv_repairGroupsWithZeroPins();
     return false;
@@ -97,8 +99,15 @@ void GroupRepairs::prv_migrateContact(std::uint32_t groupId, std::int64_t regist
     }
     const auto file = core_.contacts.avatarFile(contact->contactId);
     const std::string bytes = avatar->bytes() ? *avatar->bytes() : "";
-    core_.contacts.incoming->writeAvatarFile(member, bytes, file);
-    if (!bytes.empty()) core_.db.setKGXContactAvatar(registrationId, file, avatar->time);
+    if (bytes.empty()) {
+      YUL_LOG(6) << migration << "Empty avatar.";
+      utils::file::remove(file);
+    } else {
+      YUL_LOG(6) << migration << "Migrating avatar for ContactId=" << contact->contactId;
+      YUL_LOG(6) << migration << "ContactAvatarPath=" << file;
+      core_.contacts.incoming->writeAvatarFile(member, bytes, file);
+      core_.db.setKGXContactAvatar(registrationId, file, avatar->time);
+    }
   }
   YUL_LOG(5) << migration << "Contact Migrated.";
 }

@@ -11,7 +11,7 @@ class GroupRepairs : public yul::Concern<GroupManager> {
   using Concern::Concern;
 
   void createMissingConversationLabels();
-  bool kgxContactMigration();
+  bool kgxContactMigration(bool diagnostics = false);  // with diagnostics, also unasked
 
  private:
   void prv_migrateContact(std::uint32_t groupId, std::int64_t registrationId, std::uint64_t time,

@@ -1,6 +1,7 @@
 #include "groups/core/group/group_settings.h"
 
 #include "groups/analytics/group_emitter.h"
+#include "groups/common/log_prefix.h"
 #include "groups/common/record_names.h"
 #include "groups/common/text.h"
 #include "groups/core/group/group_icons.h"
@@ -12,6 +13,7 @@
 #include "groups/sync/sending/sync_queue.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
+#include "runtime/text/printed.h"
 
 namespace kgx::core {
 namespace {
@@ -20,118 +22,143 @@ using database::Record;
 using Event = metrics::Emitter::Event;
 constexpr char logName[] = "KGX::core::GroupManager::changeGroup: ";
 
-// A member that can't be read costs its own change only.
-template <class T>
-std::optional<T> read(const JsonObject& element, const char* key, const char* what) try {
-  return element.get(key).as<T>();
-} catch (const yul::json::parser::access_exception&) {
-  YUL_LOG(6) << logName << "Cannot parse " << what << ". Skipping change...";
-  return {};
-}
-
-void setFlag(sync::SyncQueue& queue, const char* table, const char* key, bool isSet) {
-  isSet ? queue.add(table, Record(key, "")) : queue.addKey(table, key);
-}
-
 }  // namespace
 
-std::optional<data::Group> GroupSettings::changeGroup(const JsonObject& element,
-                                                      bool& iconChanged) {
-  iconChanged = false;
-  const auto uri = read<std::string>(element, "uri", "uri");
-  const auto group = uri ? core_.db.getGroupByUri(*uri) : std::nullopt;
-  if (!group) {
-    YUL_LOG(2) << logName << (uri ? "Cannot get group from URI= " + *uri : "Error parsing uri");
+struct GroupSettings::Change {
+  // A member that can't be read costs its own change only.
+  template <class T>
+  std::optional<T> read(const char* member, const char* complaint) const try {
+    return element.get(member).as<T>();
+  } catch (const yul::json::parser::access_exception&) {
+    YUL_LOG(6) << logName << complaint;
     return {};
   }
-  auto queue = core_.syncSender.createSyncQueue(*group);
-  iconChanged = prv_changeIcon(*group, element, queue);
-  prv_changeFlags(*group, element, queue);
-  prv_changeTexts(*group, element, queue);
-  if (queue.isEmpty() && !iconChanged) return {};
-  try {
-    if (group->isAdmin()) queue.addAllMembers();
-    queue.process();
-  } catch (const sync::exception&) {
-    YUL_LOG(2) << logName << "Cannot process records";
-    iconChanged = true;  // so that the group is shown as it is, not as it was asked for
+  void received(const auto&... what) const {
+    YUL_LOG(5) << logName << "groupId=" << group.id() << " received "
+               << yul::string::printed(what...);
   }
+  void setFlag(const char* table, const char* key, bool isSet) {
+    isSet ? queue.add(table, Record(key, "")) : queue.addKey(table, key);
+  }
+
+  const JsonObject& element;
+  const data::Group& group;
+  sync::SyncQueue queue;
+  bool iconChanged = false;
+  bool isComplete = true;  // nothing was refused, or has failed
+};
+
+std::optional<data::Group> GroupSettings::changeGroup(const JsonObject& element, bool& differs) {
+  std::string uri;
+  try {
+    uri = element.get("uri").asString();
+  } catch (const yul::json::parser::exception&) {
+    YUL_LOG(2) << logName << "Error parsing uri";
+    return {};
+  }
+  const auto group = core_.db.getGroupByUri(uri);
+  if (!group) {
+    YUL_LOG(2) << logName << "Cannot get group from URI= " << uri;
+    return {};
+  }
+  Change change{element, *group, core_.syncSender.createSyncQueue(*group)};
+  prv_changeIcon(change);
+  prv_changeFlags(change);
+  prv_changeTexts(change);
+  if (change.queue.isEmpty() && !change.iconChanged) return {};
+  try {
+    if (group->isAdmin()) change.queue.addAllMembers();
+    change.queue.process();
+  } catch (const sync::exception&) {
+    YUL_LOG(6) << logName << "Cannot process records";
+    change.isComplete = false;
+  }
+  differs = change.iconChanged || !change.isComplete;
   return core_.db.readGroup(group->id());
 }
 
-// Whether the picture is another one now.
-bool GroupSettings::prv_changeIcon(const data::Group& group, const JsonObject& element,
-                                   sync::SyncQueue& queue) {
+void GroupSettings::prv_changeIcon(Change& change) {
+  const data::Group& group = change.group;
   std::optional<std::uint16_t> index;
-  if (const auto text = read<std::string>(element, "icon", "Icon")) {
-    YUL_LOG(5) << logName << "groupId=" << group.id()
-               << " received group icon change with value=" << *text;
+  if (const auto text = change.read<std::string>("icon", "Cannot parse Icon. Skipping change...")) {
+    change.received("group icon change with value=", *text);
     index = utils::toNumberOr<std::uint16_t>(*text, GroupIcons::maxIconIndex + 1);
     if (index > GroupIcons::maxIconIndex) {
       YUL_LOG(2) << logName << "Invalid icon index. Skipping change...";
       index.reset();
+      change.isComplete = false;
     } else {
-      queue.add(tables::settings, Record(keys::groupIcon, std::to_string(*index)));
+      change.queue.add(tables::settings, Record(keys::groupIcon, std::to_string(*index)));
     }
   }
-  const auto custom = read<std::string>(element, "customIcon", "CustomIcon").value_or("");
-  if (!custom.empty()) {
-    YUL_LOG(5) << logName << "groupId=" << group.id() << " received custom group icon change";
-    return owner_.icons->replaceCustomIcon(group, queue, custom, false);
+  const auto custom =
+      change.read<std::string>("customIcon", "Cannot parse CustomIcon. Skipping change...");
+  if (custom) change.received("custom group icon change");
+  if (custom && !custom->empty()) {
+    change.iconChanged = owner_.icons->replaceCustomIcon(group, change.queue, *custom, false);
+    change.isComplete &= change.iconChanged;
+  } else if (index) {
+    if (group.isAdmin()) change.queue.add(tables::admin, GroupIcons::stockIconRecord(*index));
+    change.iconChanged = !group.getCustomIcon().empty();
+    owner_.icons->deleteCustomAvatars(group.id(), false);
   }
-  if (!index) return false;
-  if (group.isAdmin()) {
-    queue.add(tables::admin,
-              Record::ofBytes(keys::icon, std::string(1, static_cast<char>(*index))));
-  }
-  const bool hadCustom = !group.getCustomIcon().empty();
-  owner_.icons->deleteCustomAvatars(group.id(), false);
-  return hadCustom;
 }
 
-void GroupSettings::prv_changeFlags(const data::Group& group, const JsonObject& element,
-                                    sync::SyncQueue& queue) {
-  constexpr std::pair<const char*, const char*> localFlags[] = {
-      {"showThisGroupsChatMessagesInTheMessageApp", keys::showChatsInMessageApp},
-      {"showThisGroupsPicturesInTheMessageApp", keys::showPicturesInMessageApp},
-      {"deletePictureFromMessageAppInvoked", keys::deletePictureInvoked},
-      {"ignoreUpdatesForThisGroup", keys::ignoreUpdates}};
-  for (const auto& [member, key] : localFlags) {
-    const auto wanted = read<bool>(element, member, member);
+void GroupSettings::prv_changeFlags(Change& change) {
+  constexpr struct {
+    const char *member, *key, *complaint;
+  } localFlags[] = {{"showThisGroupsChatMessagesInTheMessageApp", keys::showChatsInMessageApp,
+                     "Cannot parse showThisGroupsChatMessages. Skipping change..."},
+                    {"showThisGroupsPicturesInTheMessageApp", keys::showPicturesInMessageApp,
+                     "Cannot parse showThisGroupsPicturesInTheMessageApp. Skipping change..."},
+                    {"deletePictureFromMessageAppInvoked", keys::deletePictureInvoked,
+                     "Cannot parse deletePictureFromMessageAppInvoked. Skipping change..."},
+                    {"ignoreUpdatesForThisGroup", keys::ignoreUpdates,
+                     "Cannot parse ignoreUpdatesForThisGroup. Skipping change."}};
+  const data::Group& group = change.group;
+  for (const auto& [member, key, complaint] : localFlags) {
+    const auto wanted = change.read<bool>(member, complaint);
     if (!wanted) continue;
-    YUL_LOG(5) << logName << "groupId=" << group.id() << " received change for " << member
-               << " with value=" << *wanted;
+    change.received("change for ", member, " with value=", *wanted);
     if (*wanted == core_.db.hasRecord(group.id(), tables::settings, key)) continue;
-    setFlag(queue, tables::settings, key, *wanted);
+    change.setFlag(tables::settings, key, *wanted);
     if (*wanted && key == keys::ignoreUpdates) core_.updates.clearSplatUpdates(group.uri());
   }
 
-  const auto mayInvite = read<bool>(element, "allowNonAdminToInvite", "AllowAnyoneInvite");
-  if (mayInvite && !group.isAdmin()) {
+  const auto mayInvite = change.read<bool>("allowNonAdminToInvite",
+                                           "Cannot parse AllowAnyoneInvite. Skipping change.");
+  if (!mayInvite) return;
+  const bool isAsWanted = *mayInvite == group.allowNonAdminToInvite();
+  if (!group.isAdmin()) {
     YUL_LOG(3) << logName << "groupId=" << group.id()
                << " not a group admin - not allowed to change allowNonAdminToInvite";
-  } else if (mayInvite && *mayInvite != group.allowNonAdminToInvite()) {
-    setFlag(queue, tables::admin, keys::allowAnyoneInvite, *mayInvite);
+    change.isComplete &= isAsWanted;
+  } else if (!isAsWanted) {
+    change.setFlag(tables::admin, keys::allowAnyoneInvite, *mayInvite);
   }
 }
 
-void GroupSettings::prv_changeTexts(const data::Group& group, const JsonObject& element,
-                                    sync::SyncQueue& queue) {
-  if (const auto name = read<std::string>(element, "name", "name")) {
-    YUL_LOG(5) << logName << "groupId=" << group.id() << " received group name change";
+void GroupSettings::prv_changeTexts(Change& change) {
+  constexpr utils::LogPrefix unstored{logName, "cannot update group in local GroupTable - "};
+  const data::Group& group = change.group;
+  if (const auto name = change.read<std::string>("name", "Cannot parse name. Skipping change...")) {
+    change.received("group name change");
     if (group.isAdmin() && *name != group.displayName()) {
-      queue.add(tables::admin, Record(keys::groupName, *name));
-      if (!updateGroupName(group, *name)) {
-        YUL_LOG(2) << logName << "cannot update group in local GroupTable - " << group;
-      }
+      change.queue.add(tables::admin, Record(keys::groupName, *name));
+      change.isComplete &= updateGroupName(group, *name) || unstored.fail(group);
+    } else {
+      change.isComplete &= *name == group.displayName();
     }
   }
-  if (const auto description = read<std::string>(element, "description", "GroupDescription")) {
-    YUL_LOG(5) << logName << "groupId=" << group.id() << " received group description change";
-    if (!group.isAdmin()) return;
-    queue.add(tables::admin, Record(keys::groupDescription, *description));
-    if (!updateGroupDescription(group, *description)) {
-      YUL_LOG(2) << logName << "cannot update group in local GroupTable - " << group;
+  if (const auto description = change.read<std::string>(
+          "description", "Cannot parse GroupDescription. Skipping change.")) {
+    change.received("group description change");
+    if (group.isAdmin()) {
+      change.queue.add(tables::admin, Record(keys::groupDescription, *description));
+      change.isComplete &= updateGroupDescription(group, *description) ||
+                           unstored.fail(group, ", description=", description->size(), " bytes");
+    } else {
+      change.isComplete &= *description == group.description();
     }
   }
 }

@@ -15,8 +15,9 @@ class GroupSettings : public yul::Concern<GroupManager> {
  public:
   using Concern::Concern;
 
-  // Applies an element of the user interface. Answers the group when anything has changed.
-  std::optional<data::Group> changeGroup(const JsonObject& element, bool& iconChanged);
+  // Applies an element of the user interface. Answers the group when anything has changed, and
+  // whether it differs from what the element says: by another picture, or by what was refused.
+  std::optional<data::Group> changeGroup(const JsonObject& element, bool& differs);
 
   // These only store what the user or, with an author, another member has decided.
   bool updateGroupName(const data::Group& group, const std::string& name,
@@ -25,9 +26,11 @@ class GroupSettings : public yul::Concern<GroupManager> {
                               const std::optional<Pin>& author = {});
 
  private:
-  bool prv_changeIcon(const data::Group& group, const JsonObject& element, sync::SyncQueue& queue);
-  void prv_changeFlags(const data::Group& group, const JsonObject& element, sync::SyncQueue& queue);
-  void prv_changeTexts(const data::Group& group, const JsonObject& element, sync::SyncQueue& queue);
+  struct Change;
+
+  void prv_changeIcon(Change& change);
+  void prv_changeFlags(Change& change);
+  void prv_changeTexts(Change& change);
 };
 
 }  // namespace kgx::core

@@ -1,8 +1,11 @@
 #include <gmock/gmock.h>
 
 #include "groups/common/record_names.h"
+#include "groups/core/group/group_leaving.h"
 #include "groups/core/group/group_repairs.h"
 #include "groups/core/group/group_versions.h"
+#include "groups/core/members/group_members.h"
+#include "runtime/json/reader.h"
 #include "testing/groups_circle.h"
 #include "testing/pictures.h"
 #include "testing/sqlite.h"
@@ -13,15 +16,29 @@ namespace {
 using namespace kgx;
 using database::Record;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
-// What an older program has left behind.
+// What an older program has left behind, and what seldom happens to a group.
 struct GroupUpkeep : testing::Test, Circle {
-  GroupUpkeep() : Circle(false) {}
+  GroupUpkeep() : Circle(false, "core.membershipManager.joinPeriod=0\n") {}
 
   static std::string textOf(TestEngine& engine, const char* table, const std::string& key) {
     const auto record = engine->db.getRecord(groupId, table, key);
     return record && record->text() ? *record->text() : "none";
+  }
+  static void wasCat(TestEngine& engine, const Pin& former) {
+    auto record = Record::ofBytes(keys::registrationId(former), utils::fromUint64(1003));
+    record.time = 1;
+    engine->db.createRecord(groupId, tables::memberInfo, record);
+  }
+  // The profile service's list of the members, beside Ann and Bob.
+  static void tellMembers(TestEngine& engine, const std::string& third) {
+    engine->db.createRecord(groupId, tables::server, {keys::serverGroupId, "g"});
+    const JsonObject answer(R"({"groupId":"g","members":[{"regId":1001,"pin":"2a000001"},
+        {"regId":1002,"pin":"2b000002"},)" +
+                            third + "]}");
+    engine->membership.handleMembershipResponse("g", &answer);
   }
 };
 
@@ -68,6 +85,86 @@ TEST_F(GroupUpkeep, ANewVersionIsToldOnce) {
   EXPECT_TRUE(group(ann).showThisGroupsPicturesInTheMessageApp());
   ann->groups.versions->updateKgxServiceVersion();
   EXPECT_TRUE(ann.sent.empty());
+}
+
+TEST_F(GroupUpkeep, AChangeThatIsRefusedInPartIsNotEchoed) {
+  for (const std::string refused : {R"("name":"Mine")", R"("description":"Mine")", R"("icon":"15")",
+                                    R"("allowNonAdminToInvite":true)", R"("customIcon":"/none")"}) {
+    const char* flag = group(bob).ignoreUpdatesForThisGroup() ? "false" : "true";
+    bob.ask(R"({"requestListChange":{"type":"group","elements":[{"uri":"kgxpim://group/1",)" +
+            refused + R"(,"ignoreUpdatesForThisGroup":)" + flag + "}]}}");
+    EXPECT_THAT(bob.shown.back(), HasSubstr(R"("name":"Team")"));
+    EXPECT_THAT(bob.shown.back(), testing::Not(HasSubstr(refused)));
+  }
+}
+
+TEST_F(GroupUpkeep, AMemberListedWithoutPinStaysWhateverPinsHeHadBefore) {
+  for (const char* former : {"1c000003", "3c000003"}) {
+    wasCat(bob, Pin(former));
+  }
+  tellMembers(bob, R"({"regId":1003})");
+  EXPECT_TRUE(bob->db.isMemberInGroup(groupId, cat.pin));
+}
+
+TEST_F(GroupUpkeep, AMemberWhosePinHasChangedIsReplaced) {
+  const Pin former("2c000033");
+  const auto key = cat->keyManager.getMemberKey(groupId, cat.pin).value();
+  run(bob->db.database(), "delete from KGXRecords where Key like '2c000003%'");
+  bob->keyManager.addPublicKeys(groupId, former, key.signingKey, key.encryptionKey);
+  wasCat(bob, former);
+  tellMembers(bob, R"({"regId":1003,"pin":"2c000003"})");
+  carry();
+  EXPECT_FALSE(bob->db.isMemberInGroup(groupId, former));
+  EXPECT_TRUE(bob->db.isMemberInGroup(groupId, cat.pin, true));
+}
+
+TEST_F(GroupUpkeep, AnInviterWhoLeavesHandsOnTheJoinerWhoseKeysAreOnTheirWay) {
+  const Pin dan("2d000004");
+  const auto key = cat->keyManager.getMemberKey(groupId, cat.pin).value();
+  utils::PinSet members;
+  members.add(bob.pin);
+  ann->db.createRecord(groupId, tables::memberInfo, {keys::temporaryName(dan), "Dan"});
+  ann->keyManager.addPublicKeys(
+      groupId, dan, key.signingKey, key.encryptionKey, members,
+      {.subtype = unsent::keyDistribution, .foreignKeyData = utils::joinIdAndPin(groupId, dan)});
+  ann.sent.clear();  // lost
+  ann->groups.leaving->leaveGroup(group(ann));
+  carry();
+  EXPECT_TRUE(bob->db.isMemberInGroup(groupId, dan));
+  EXPECT_EQ(textOf(bob, tables::memberInfo, keys::name(dan)), "Dan");
+  EXPECT_FALSE(bob->db.isMemberInGroup(groupId, ann.pin));
+}
+
+TEST_F(GroupUpkeep, TheServerSaysHowOftenItMayBeAsked) {
+  const auto mayAsk = [&](std::uint64_t hoursLater) {
+    ann->db.setMembershipRequest(groupId, "g", utils::nowMs() - hoursLater * 3600000);
+    return ann->membership.checkMembership(groupId, "g",
+                                           core::MembershipManager::RequestReason::Nack);
+  };
+  EXPECT_FALSE(mayAsk(23));
+  EXPECT_TRUE(mayAsk(25));  // it wasn't answered
+  const JsonObject answer(R"({"groupId":"g","checkPeriod":7200,"members":[]})");
+  ann->membership.handleMembershipResponse("g", &answer);
+  ann.restart();
+  EXPECT_FALSE(mayAsk(1));
+  EXPECT_TRUE(mayAsk(3));
+}
+
+TEST_F(GroupUpkeep, AContactWithAnUnreadableColumnIsStillListed) {
+  run(ann->db.database(),
+      "insert into KGXContacts (RegistrationId, RegistrationIdTime, Name) values (7, 1, 'Eve')");
+  ann.ask(R"({"requestListAll":{"type":"groupContact"}})");
+  EXPECT_THAT(ann.shown.back(), HasSubstr(R"("displayName":"Eve")"));
+}
+
+TEST_F(GroupUpkeep, ACreationThatFailsHalfWayLeavesNothing) {
+  for (const std::string table : {"KGXRecords", "Conversations"}) {
+    run(ann->db.database(), "create trigger refuse before insert on " + table +
+                                " begin select raise(abort, 'no'); end");
+    ann.ask(R"({"groupCreateNew":{"name":"Other"}})");
+    run(ann->db.database(), "drop trigger refuse");
+    EXPECT_EQ(ann->db.getNumberOfGroups(), 1u) << table;
+  }
 }
 
 }  // namespace

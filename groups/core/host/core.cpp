@@ -59,7 +59,7 @@ void Core::onTransportConnected(bool connected) {
   connected ? requests.startMembersRequests() : requests.stopMembersRequests();
 }
 
-void Core::prv_onProfileValidated() {
+void Core::onProfileValidated() {
   YUL_LOG(5) << logName << ": profile validated";
   profileValidated_ = true;
   for (auto* sender : prv_senders()) sender->enabled = true;
@@ -91,7 +91,7 @@ void Core::retryToSendUnackedMessages() {
 
 void Core::processProfileUpdates(std::uint32_t changes) {
   const Profile& profile = core_.profile;
-  if (changes & ProfileChange::Validated) prv_onProfileValidated();
+  if (changes & ProfileChange::Validated) onProfileValidated();
   YUL_LOG(6) << logName << "::pro_processProfileUpdates:"
              << " changes=" << changes << " registrationId=" << profile.registrationId
              << " guid=" << profile.guid << " userName=" << profile.displayName

@@ -44,6 +44,7 @@ class Core {
 
   // Sending begins when the relay is connected and the profile is complete, in either order.
   void onTransportConnected(bool connected);
+  void onProfileValidated();
   void processProfileUpdates(std::uint32_t changes);  // bits of ProfileChange
   void retryToSendUnackedMessages();
 
@@ -61,7 +62,6 @@ class Core {
 
  private:
   std::array<database::PersistedConnection*, 4> prv_senders() const;
-  void prv_onProfileValidated();
   void prv_initialize();
   void prv_onSetupStateChanged();
   void prv_updateSelf(std::uint32_t changes);

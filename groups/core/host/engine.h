@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "groups/analytics/group_emitter.h"
+#include "groups/common/profiler.h"
 #include "groups/core/chat/chat_manager.h"
 #include "groups/core/contacts/contact_manager.h"
 #include "groups/core/conversations/conversation_manager.h"
@@ -68,6 +69,7 @@ class Engine {
   Engine& operator=(const Engine&) = delete;
 
   // The ground.
+  utils::ServiceProfiler profiler{"KGXGroups"};
   const Outside outside;
   Profile profile;
   database::DatabaseManager db;

@@ -33,6 +33,8 @@ struct Profile {
   std::uint32_t displayWidth = 0, displayHeight = 0;
 
   bool isReady() const { return setupState == "Success"; }
+  void
+  resetKmxProfileAttributes();  // before a restore: all that is the account's, not the device's
 };
 
 // Bits that say what has changed of it.

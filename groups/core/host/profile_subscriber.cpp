@@ -43,15 +43,7 @@ void ProfileSubscriber::handleKmxProfileUpdate(const Update& update) {
     hash.clear();
     file.clear();
   }
-
-  std::uint32_t changes = prv_takeOver(update);
-  changes |= take(profile.avatarHash, hash, ProfileChange::Avatar);
-  changes |= take(profile.avatarLocation, file, ProfileChange::Avatar);
-  if (prv_checkProfileComplete()) changes |= ProfileChange::Validated;
-  if (profile.isReady() && !profile.registrationId)
-    YUL_LOG(2) << logName << ": Invalid Profile State - "
-               << "RegistrationId=0 and SetupState=Success";
-  core_.hub.processProfileUpdates(changes);
+  pro_checkForProfileChanges(update, hash, file);
 }
 
 // Whether the file holds the avatar now.
@@ -70,7 +62,9 @@ bool ProfileSubscriber::prv_storeAvatar(const Update& update, const std::string&
   return false;
 }
 
-std::uint32_t ProfileSubscriber::prv_takeOver(const Update& update) {
+void ProfileSubscriber::pro_checkForProfileChanges(const Update& update,
+                                                   const std::string& avatarHash,
+                                                   const std::filesystem::path& avatarLocation) {
   using Change = ProfileChange;
   Profile& profile = core_.profile;
   const bool disabled = update.setupState == "Disabled";
@@ -80,6 +74,8 @@ std::uint32_t ProfileSubscriber::prv_takeOver(const Update& update) {
                   Change::RegistrationKey);
   changes |= take(profile.displayName, update.displayName, Change::DisplayName);
   changes |= take(profile.personalMessage, update.personalMessage, Change::PersonalMessage);
+  changes |= take(profile.avatarHash, avatarHash, Change::Avatar);
+  changes |= take(profile.avatarLocation, avatarLocation, Change::Avatar);
   if (!disabled || !profile.isReady())
     changes |=
         take(profile.setupState, update.setupState, disabled ? Change::None : Change::SetupState);
@@ -89,11 +85,14 @@ std::uint32_t ProfileSubscriber::prv_takeOver(const Update& update) {
   changes |= take(profile.isAutoPassphraseSupported, update.isAutoPassphraseSupported);
   changes |= take(profile.protectedMessageExpiry, update.protectedMessageExpiry,
                   Change::ProtectedMessageExpiry);
-  return changes;
+  if (checkProfileComplete()) changes |= Change::Validated;
+  if (profile.isReady() && !profile.registrationId)
+    YUL_LOG(2) << logName << ": Invalid Profile State - RegistrationId=0 and SetupState=Success";
+  core_.hub.processProfileUpdates(changes);
 }
 
 // True only the first time that it is.
-bool ProfileSubscriber::prv_checkProfileComplete() {
+bool ProfileSubscriber::checkProfileComplete() {
   const Profile& profile = core_.profile;
   const bool complete = profile.pin != Pin() && profile.registrationId && !profile.guid.empty() &&
                         !profile.encryptedRegistrationKey.empty();

@@ -48,8 +48,9 @@ class ProfileSubscriber {
  private:
   bool prv_storeAvatar(const Update& update, const std::string& hash,
                        const std::filesystem::path& file) const;
-  std::uint32_t prv_takeOver(const Update& update);
-  bool prv_checkProfileComplete();
+  void pro_checkForProfileChanges(const Update& update, const std::string& avatarHash,
+                                  const std::filesystem::path& avatarLocation);
+  bool checkProfileComplete();
 
   const Neighbours core_;
   bool reportedComplete_ = false;

@@ -70,6 +70,7 @@ std::vector<StartupManager::Activity> Engine::prv_activities() {
 
 // Every member exists by now.
 void Engine::prv_startUp(const Options& options, const Setup& setup) {
+  profiler.log("starting up");
   YUL_LOG(5) << logName << ": Starting up " << options.appVersion;
   // Another file than the configured one when it is encrypted.
   if (!utils::file::change_permissions(db.database().file(),
@@ -89,6 +90,7 @@ void Engine::prv_startUp(const Options& options, const Setup& setup) {
       "Main_retryUnAckedMessages",
       std::chrono::milliseconds(setup.number("connections.messageRetryTimer")), true);
   YUL_LOG(5) << logName << ": Ready";
+  profiler.log("ready");
 }
 
 }  // namespace kgx::core

@@ -39,6 +39,7 @@ void StartupManager::prv_delayedAfterStartActvities() {
   }
   if (current_ < options.activities.size()) return prv_schedule(options.interval);
   YUL_LOG(5) << logName << ": Ending";
+  if (current_ && options.onFinished) yul::guarded(logName, options.onFinished);
 }
 
 }  // namespace kgx::core

@@ -25,6 +25,7 @@ class StartupManager {
     std::vector<Activity> activities;
     std::chrono::milliseconds firstDelay{5000};
     std::chrono::milliseconds interval{1000};
+    std::function<void()> onFinished = {};  // after the last activity
   };
 
   StartupManager(Neighbours neighbours, Options options);

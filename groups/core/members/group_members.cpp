@@ -33,10 +33,12 @@ void process(sync::SyncQueue& queue, const char* operation, bool toAll) try {
 
 std::vector<data::GroupMember> GroupMembers::listGroupMembers(std::uint32_t groupId,
                                                               const utils::PinSet* only) {
+  constexpr char operation[] = "::listGroupMembers: ";
+  YUL_LOG(7) << logName << operation << "load Admin table";
   const auto admins = core_.db.getTable(groupId, tables::admin);
   utils::PinSet pins;
   if (!admins || !core_.db.listGroupMemberPins(groupId, pins, true)) {
-    YUL_LOG(2) << logName << "::listGroupMembers: Failed to read group admin table";
+    YUL_LOG(2) << logName << operation << "Failed to read group admin table";
     throw yul::db::db_error("Failed to read group admin table");
   }
   std::vector<data::GroupMember> members;
@@ -46,8 +48,10 @@ std::vector<data::GroupMember> GroupMembers::listGroupMembers(std::uint32_t grou
                        .uri = core_.contacts.getContactURI(groupId, pin),
                        .isAdmin = !admins->getRecords({keys::admin(pin)}).empty(),
                        .isQuestionable = core_.db.isGroupMemberQuestionable(groupId, pin)});
+    YUL_LOG(7) << logName << operation << "uri=" << members.back().uri;
+    YUL_LOG(7) << logName << operation << "pin=" << pin << " isAdmin=" << members.back().isAdmin;
   }
-  YUL_LOG(6) << logName << "::listGroupMembers: found " << members.size() << " members";
+  YUL_LOG(6) << logName << operation << "found " << members.size() << " members";
   return members;
 }
 
@@ -142,18 +146,22 @@ void GroupMembers::deleteGroupMember(const data::Group& group, const Pin& member
 }
 
 std::optional<data::Group> GroupMembers::prv_groupOf(const utils::MemberSet& members,
-                                                     const char* operation) {
+                                                     const char* operation, const char* complaint) {
   YUL_LOG(6) << logName << operation << "serverGroupId=" << members.serverGroupId;
   auto group = core_.db.readGroupByServerId(members.serverGroupId);
-  if (!group) YUL_LOG(3) << logName << operation << "No Group";
+  if (!group) YUL_LOG(3) << logName << operation << complaint;
   return group;
 }
 
 void GroupMembers::getLocalGroupMembers(utils::MemberSet& members) {
   constexpr char operation[] = "::getLocalGroupMembers: ";
-  const auto group = prv_groupOf(members, operation);
-  if (!group) return;
-  if (core_.db.listMembers(group->id(), members)) {
+  YUL_LOG(6) << logName << operation
+             << "get local members, serverGroupId=" << members.serverGroupId;
+  const auto group = core_.db.readGroupByServerId(members.serverGroupId);
+  if (!group) {
+    YUL_LOG(3) << logName << operation
+               << "Cannot find group with ServerGroupId=" << members.serverGroupId;
+  } else if (core_.db.listMembers(group->id(), members)) {
     YUL_LOG(6) << logName << operation << "fetched Member count: " << members.members().size();
   } else {
     YUL_LOG(3) << logName << operation << "error fetching all Members for the group";
@@ -165,8 +173,13 @@ void GroupMembers::getLocalGroupMembers(utils::MemberSet& members) {
 
 void GroupMembers::addGroupMembers(const utils::MemberSet& added) {
   constexpr char operation[] = "::addGroupMembers: ";
-  const auto group = prv_groupOf(added, operation);
-  if (!group || added.members().empty()) return;
+  if (added.members().empty()) {
+    YUL_LOG(5) << logName << operation
+               << "no members to add, serverGroupId=" << added.serverGroupId;
+    return;
+  }
+  const auto group = prv_groupOf(added, operation, "No Group");
+  if (!group) return;
   YUL_LOG(5) << logName << operation << added.members().size()
              << " member(s) to add to groupId=" << group->id();
   core_.syncSender.memberRequests->repairMembers(*group, added);
@@ -174,7 +187,7 @@ void GroupMembers::addGroupMembers(const utils::MemberSet& added) {
 
 void GroupMembers::removeGroupMembers(const utils::MemberSet& remaining) {
   constexpr char operation[] = "::removeGroupMembers: ";
-  const auto group = prv_groupOf(remaining, operation);
+  const auto group = prv_groupOf(remaining, operation, "No group");
   if (!group) return;
   if (remaining.members().empty()) {
     YUL_LOG(5) << logName << operation << "I am not a member; leaving groupId=" << group->id();
@@ -182,10 +195,17 @@ void GroupMembers::removeGroupMembers(const utils::MemberSet& remaining) {
     return;
   }
   utils::PinSet gone;
-  core_.db.listGroupMemberPins(group->id(), gone, false);
+  utils::MemberSet local;
+  if (!core_.db.listGroupMemberPins(group->id(), gone, false) ||
+      !core_.db.listMembers(group->id(), local)) {
+    return;
+  }
+  if (gone.pins().empty()) YUL_LOG(6) << logName << operation << "local user only member";
   for (const auto& [registrationId, pin] : remaining.members()) {
-    if (pin == Pin()) YUL_LOG(5) << logName << operation << "no Pin for regId=" << registrationId;
-    gone.remove(pin == Pin() ? core_.db.findPinByRegistrationId(group->id(), registrationId) : pin);
+    gone.remove(pin);
+    if (pin != Pin()) continue;
+    YUL_LOG(5) << logName << operation << "no Pin for regId=" << registrationId;
+    if (const auto* known = local.find(registrationId)) gone.remove(known->pin);
   }
   if (gone.pins().empty()) return;
   auto queue = core_.syncSender.createSyncQueue(*group);
@@ -199,8 +219,13 @@ void GroupMembers::removeGroupMembers(const utils::MemberSet& remaining) {
 
 void GroupMembers::updateGroupMemberPins(const utils::MemberSet& changed) {
   constexpr char operation[] = "::updateGroupMemberPins: ";
-  const auto group = prv_groupOf(changed, operation);
-  if (!group || changed.members().empty()) return;
+  if (changed.members().empty()) {
+    YUL_LOG(5) << logName << operation
+               << "no members to update; serverGroupId=" << changed.serverGroupId;
+    return;
+  }
+  const auto group = prv_groupOf(changed, operation, "No Group");
+  if (!group) return;
   YUL_LOG(5) << logName << operation << changed.members().size()
              << " member(s) to update for groupId=" << group->id();
   auto queue = core_.syncSender.createSyncQueue(*group);

@@ -42,7 +42,8 @@ class GroupMembers : public yul::Concern<GroupManager> {
  private:
   bool prv_groupMemberAdminAddRemove(const Pin& member, const data::Group& group, bool add);
   void prv_deleteRecordsOf(const data::Group& group, const Pin& member);
-  std::optional<data::Group> prv_groupOf(const utils::MemberSet& members, const char* operation);
+  std::optional<data::Group> prv_groupOf(const utils::MemberSet& members, const char* operation,
+                                         const char* complaint);
 };
 
 }  // namespace kgx::core

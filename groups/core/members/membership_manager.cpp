@@ -30,6 +30,11 @@ utils::MemberSet setOf(const std::string& serverGroupId,
 
 }  // namespace
 
+std::ostream& operator<<(std::ostream& out, MembershipManager::RequestReason::type reason) {
+  return reason < std::size(reasons) ? out << reasons[reason].name
+                                     : yul::log::printUnknown(out, reason);
+}
+
 MembershipManager::MembershipManager(Neighbours neighbours, Options options)
     : options(std::move(options)),
       core_(neighbours),
@@ -59,7 +64,7 @@ bool MembershipManager::prv_isDue(std::uint64_t lastRequest, std::uint64_t lastR
 bool MembershipManager::checkMembership(std::uint32_t groupId, const std::string& serverGroupId,
                                         RequestReason::type reason) {
   YUL_LOG(6) << logName << "::checkMembership groupId=" << groupId
-             << " serverGroupId=" << serverGroupId << " reason=" << reasons[reason].name;
+             << " serverGroupId=" << serverGroupId << " reason=" << reason;
   const std::uint64_t now = utils::nowMs(), joinTime = core_.db.getSelfJoinTimeForGroup(groupId);
   if (now < joinTime + options.joinPeriod) {
     YUL_LOG(5)
@@ -101,17 +106,17 @@ void MembershipManager::prv_sendMembershipRequest(std::uint32_t groupId,
     return;
   }
   YUL_LOG(5) << logName << operation << "groupId=" << groupId << " serverGroupId=" << serverGroupId
-             << " reason=" << reasons[reason].name << " lastRequest=" << lastRequest;
+             << " reason=" << reason << " lastRequest=" << lastRequest;
   core_.outside.getGroupMembers(serverGroupId, lastRequest, reasons[reason].name,
                                 [this](const std::string& id, const JsonObject* answer) {
                                   yul::guarded(logName,
-                                               [&] { prv_handleMembershipResponse(id, answer); });
+                                               [&] { handleMembershipResponse(id, answer); });
                                 });
   core_.outside.count(transport::membersLookup, reasons[reason].counted);
 }
 
-void MembershipManager::prv_handleMembershipResponse(const std::string& serverGroupId,
-                                                     const JsonObject* answer) try {
+void MembershipManager::handleMembershipResponse(const std::string& serverGroupId,
+                                                 const JsonObject* answer) try {
   YUL_LOG(6) << logName << answered << "serverGroupId=" << serverGroupId;
   if (!core_.db.setMembershipResponseTimestamp(serverGroupId, utils::nowMs())) {
     YUL_LOG(2) << logName << answered
@@ -119,6 +124,7 @@ void MembershipManager::prv_handleMembershipResponse(const std::string& serverGr
   }
   core_.outside.count(transport::membersLookup, transport::response);
   if (answer) {
+    YUL_LOG(6) << logName << answered << answer->size() << " keys";
     if (const auto id = answer->get("groupId").asString(); id != serverGroupId) {
       YUL_LOG(2) << logName << answered << "Mismatch serverGroupId=" << serverGroupId
                  << ", groupId=" << id;
@@ -143,7 +149,8 @@ void MembershipManager::prv_handleMembershipResponse(const std::string& serverGr
   }
   prv_follow(listed);
 } catch (const yul::json::parser::exception& e) {
-  YUL_LOG(2) << logName << answered << ": Error parsing JSON: (" << e.what() << ')';
+  YUL_LOG(2) << logName << answered << ": Error parsing JSON: " << answer->size() << " keys ("
+             << e.what() << ')';
 }
 
 void MembershipManager::prv_setInterval(std::uint64_t interval) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
 #include <map>
 #include <memory>
 #include <string>
@@ -38,6 +39,8 @@ class MembershipManager {
   bool checkMembership(std::uint32_t groupId, const std::string& serverGroupId,
                        RequestReason::type reason);
   void checkOutOfCoverageThreshold();  // all groups, when the device was away for long
+  // Without an answer, the user is no member.
+  void handleMembershipResponse(const std::string& serverGroupId, const JsonObject* answer);
 
   const Options options;
 
@@ -45,7 +48,6 @@ class MembershipManager {
   bool prv_isDue(std::uint64_t lastRequest, std::uint64_t lastResponse) const;
   void prv_sendMembershipRequest(std::uint32_t groupId, const std::string& serverGroupId,
                                  RequestReason::type reason, std::uint64_t lastRequest);
-  void prv_handleMembershipResponse(const std::string& serverGroupId, const JsonObject* answer);
   void prv_setInterval(std::uint64_t interval);
   void prv_follow(const utils::MemberSet& listed);
 
@@ -53,5 +55,7 @@ class MembershipManager {
   std::uint64_t requestInterval_;                                          // the server may set it
   std::map<std::uint32_t, std::shared_ptr<yul::io::TimerTask>> requests_;  // to come, by group
 };
+
+std::ostream& operator<<(std::ostream& out, MembershipManager::RequestReason::type reason);
 
 }  // namespace kgx::core

@@ -76,7 +76,7 @@ void readOptional(utils::DataBuffer& in, GroupUpdateItem& item) {
 
 }  // namespace
 
-std::string GroupUpdateItem::toBytes() const {
+std::string GroupUpdateItem::toByteVector() const {
   utils::DataBuffer out;
   out.writeByte(UpdateType);
   out.writeByte(updateType);
@@ -97,10 +97,10 @@ std::string GroupUpdateItem::toBytes() const {
   return out.bytes();
 }
 
-std::optional<GroupUpdateItem> GroupUpdateItem::fromBytes(std::uint32_t groupId,
-                                                          NameResolver nameResolver,
-                                                          const std::string& bytes,
-                                                          std::string updateId) try {
+std::optional<GroupUpdateItem> GroupUpdateItem::fromByteVector(std::uint32_t groupId,
+                                                               NameResolver nameResolver,
+                                                               const std::string& bytes,
+                                                               std::string updateId) try {
   GroupUpdateItem item{.groupId = groupId, .updateId = std::move(updateId)};
   item.nameResolver = std::move(nameResolver);
   utils::DataBuffer in(bytes);
@@ -132,6 +132,10 @@ std::optional<GroupUpdateItem> GroupUpdateItem::fromBytes(std::uint32_t groupId,
   return {};
 }
 
+std::string GroupUpdateItem::getContactName() const {
+  return contactName.empty() ? nameResolver(groupId, contactPin) : contactName;
+}
+
 // One that names a PIN alone becomes that of the member.
 std::string GroupUpdateItem::prv_getContactUri() const try {
   const auto uri = utils::Uri::parse(contactUri);
@@ -155,7 +159,7 @@ void GroupUpdateItem::toJson(JsonWriter& element) const {
       .add("updateId", updateId)
       .addOptional("pictureUri", pictureUri)
       .add("updateType", updateType < std::size(names) ? names[updateType] : "ERROR")
-      .add("contactName", nameResolver(groupId, contactPin))
+      .add("contactName", getContactName())
       .add("contactUri", prv_getContactUri())
       .add("isUnread", isUnread)
       .addOptional("calendarAppointmentUri", calendarAppointmentUri)

@@ -49,12 +49,17 @@ struct GroupUpdateItem {
   std::optional<std::string> name = {};
   std::optional<std::string> itemName = {};
   NameResolver nameResolver = {};
+  std::string contactName = {};  // spares asking the resolver
+
+  std::string getContactName() const;
 
   // The value of its record, without group and key. Reading answers nothing for bytes that are
   // none, and logs why.
-  std::string toBytes() const;
-  static std::optional<GroupUpdateItem> fromBytes(std::uint32_t groupId, NameResolver nameResolver,
-                                                  const std::string& bytes, std::string updateId);
+  std::string toByteVector() const;
+  static std::optional<GroupUpdateItem> fromByteVector(std::uint32_t groupId,
+                                                       NameResolver nameResolver,
+                                                       const std::string& bytes,
+                                                       std::string updateId);
 
  private:
   std::string prv_getContactUri() const;

@@ -7,6 +7,7 @@
 
 #include "groups/core/news/group_update_item.h"
 #include "groups/forward.h"
+#include "groups/storage/records/shared_database.h"
 
 namespace kgx::core {
 
@@ -31,8 +32,11 @@ class GroupUpdateManager {
   // and that it is unread are filled in here.
   void sendUpdate(data::GroupUpdateItem item);
 
-  // The newest; group 0: of all groups.
-  bool getUpdates(std::uint32_t groupId, Updates& items);
+  std::optional<data::GroupUpdateItem> getUpdate(std::uint32_t groupId,
+                                                 const std::string& updateId);
+  // The newest, 50 unless the range has a limit; group 0: of all groups.
+  bool getUpdates(std::uint32_t groupId, Updates& items,
+                  database::SharedDatabase::Range range = {});
   bool getUpdates(std::uint32_t groupId, const std::vector<std::string>& updateIds, Updates& items);
   // Marks as read: one, those of a group, or all.
   bool clearSplatUpdates(const std::optional<std::string>& groupUri,
@@ -42,7 +46,8 @@ class GroupUpdateManager {
   std::string prv_createUpdateKey(std::uint32_t groupId) const;
   void prv_announce(const data::GroupUpdateItem& item);
   void prv_cleanUpdates(std::uint32_t groupId);
-  bool prv_mendTimes(Updates& items);
+  bool prv_setUpdateDisplayNames(Updates& items);
+  data::GroupUpdateItem::NameResolver prv_nameResolver() const;
 
   const Neighbours core_;
 };

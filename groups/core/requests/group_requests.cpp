@@ -3,6 +3,7 @@
 #include <boost/regex.hpp>
 
 #include "groups/common/errors.h"
+#include "groups/common/log_prefix.h"
 #include "groups/common/record_names.h"
 #include "groups/common/text.h"
 #include "groups/core/contacts/contact_manager.h"
@@ -18,34 +19,20 @@
 #include "groups/sync/keys/primitives.h"
 #include "groups/sync/sending/group_sync_sender.h"
 #include "groups/sync/sending/sync_queue.h"
-#include "runtime/json/writer.h"
 #include "runtime/log/log.h"
-#include "runtime/text/printed.h"
 #include "security/crypto_error.h"
 #include "security/kp_crypto.h"
 
 namespace kgx::core::requests {
 namespace {
 
+using data::AdminPasswordResponse;
 using database::Record;
 
 constexpr char logName[] = "KGX::core::RequestManager";
 constexpr std::size_t saltSize = 64;
 
-struct AdminPasswordResponse {
-  static constexpr char messageName[] = "groupAdminRequestByPasswordResponse";
-  void toJson(JsonWriter& body) const {
-    body.add("groupUri", groupUri).add("isPasswordAccepted", isAccepted);
-  }
-
-  std::string groupUri;
-  bool isAccepted;
-};
-
-bool refuse(const auto&... text) {
-  YUL_LOG(2) << logName << yul::string::printed(text...);
-  return false;
-}
+bool refuse(const auto&... text) { return utils::LogPrefix{logName, ""}.fail(text...); }
 
 bool isPassphrase(const std::string& text) {
   static const boost::regex words("[A-Z]{4,7} [A-Z]{4,7} [A-Z]{4,7}|[A-Z]{5} [A-Z]{5}");

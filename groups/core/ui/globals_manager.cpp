@@ -17,7 +17,7 @@ void GlobalsManager::initialize() {
   setGlobal("selfUri", "uri", core_.profile.uri.text());
   updateServiceReady();
   setGlobal("restore", "pending", !serviceReady_);
-  prv_refreshUnseenUpdates();
+  refreshUnseenUpdates();
 }
 
 void GlobalsManager::updateServiceReady() {
@@ -37,10 +37,10 @@ void GlobalsManager::publish(const std::string& name, const std::string& key,
 }
 
 void GlobalsManager::publishUnseenUpdates() {
-  core_.ui.sendList(ListKind::listChange, prv_refreshUnseenUpdates());
+  core_.ui.sendList(ListKind::listChange, refreshUnseenUpdates());
 }
 
-const data::Global& GlobalsManager::prv_refreshUnseenUpdates() {
+const data::Global& GlobalsManager::refreshUnseenUpdates() {
   auto& db = core_.db;
   return globals_["unseenUpdates"] = {
              "unseenUpdates",

@@ -35,7 +35,8 @@ class GlobalsManager {
   // Storing tells the user interface nothing; publishing stores, too.
   void setGlobal(const std::string& name, const std::string& key, data::Global::Value value);
   void publish(const std::string& name, const std::string& key, data::Global::Value value);
-  void publishUnseenUpdates();  // read anew
+  const data::Global& refreshUnseenUpdates();  // reads it anew
+  void publishUnseenUpdates();                 // likewise
 
   void getGlobals(std::vector<data::Global>& globals) const;
   void getGlobals(const std::vector<std::string>& names, std::vector<data::Global>& globals) const;
@@ -43,8 +44,6 @@ class GlobalsManager {
   const Options options;
 
  private:
-  const data::Global& prv_refreshUnseenUpdates();
-
   const Neighbours core_;
   std::map<std::string, data::Global> globals_;
   bool serviceReady_ = false;

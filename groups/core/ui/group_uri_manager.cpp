@@ -11,13 +11,18 @@ void data::GroupUri::toJson(JsonWriter& element) const {
 }
 
 namespace core {
+namespace {
+
+constexpr char logName[] = "KGX::core::GroupUriManager";
+
+}  // namespace
 
 GroupUriManager::GroupUriManager(Neighbours neighbours, Options options)
     : options(options), core_(neighbours), enabled_(options.enabled) {}
 
 void GroupUriManager::add(const data::GroupUri& entry) {
   if (!enabled_) {
-    YUL_LOG(6) << "KGX::core::GroupUriManager::add: mapping is disabled";
+    YUL_LOG(6) << logName << "::add: mapping is disabled";
     return;
   }
   entries_.insert_or_assign(entry.id, entry);
@@ -25,12 +30,19 @@ void GroupUriManager::add(const data::GroupUri& entry) {
 }
 
 void GroupUriManager::loadAll(std::vector<data::GroupUri>& entries) const {
-  for (const auto& [id, entry] : entries_) entries.push_back(entry);
+  for (const auto& [id, entry] : entries_) {
+    YUL_LOG(6) << logName << "::loadAll: found id=" << id << " type=" << entry.type
+               << " uri=" << entry.uri;
+    entries.push_back(entry);
+  }
 }
 
 void GroupUriManager::setEnabled(bool enabled) {
   enabled_ = enabled;
-  if (enabled) return;
+  if (!enabled) clear();
+}
+
+void GroupUriManager::clear() {
   entries_.clear();
   core_.ui.sendEmptyList(data::GroupUri::listType);
 }

@@ -39,7 +39,8 @@ class GroupUriManager {
 
   void add(const data::GroupUri& entry);
   void loadAll(std::vector<data::GroupUri>& entries) const;
-  void setEnabled(bool enabled);
+  void setEnabled(bool enabled);  // switching it off clears it
+  void clear();
 
   const Options options;
 

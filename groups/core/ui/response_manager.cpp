@@ -76,7 +76,7 @@ void ResponseManager::sendListMessage(std::string_view type, ListKind kind,
   YUL_LOG(5) << logName << ": Send " << kind << " type=\"" << type << '"'
              << (cookie ? " cookie=\"" + *cookie + '"' : "") << " msgs=" << messages.size()
              << " elements=" << sent << " to=" << (destination.empty() ? "all" : destination);
-  for (const auto& message : messages) prv_sendMessage(message, destination);
+  prv_sendMessages(messages, destination);
 }
 
 void ResponseManager::prv_sendCustomMessage(std::string_view name,
@@ -89,15 +89,17 @@ void ResponseManager::prv_sendCustomMessage(std::string_view name,
   YUL_LOG(5) << logName
              << "::prv_sendCustomMessage to=" << (request.from.empty() ? "all" : request.from)
              << ": \"" << name << '"';
-  prv_sendMessage(message, request.from);
+  prv_sendMessages({&message, 1}, request.from);
 }
 
-void ResponseManager::prv_sendMessage(const std::string& text,
-                                      const std::string& destination) const {
-  if (options.logMessages)
-    YUL_LOG(4) << logName << ": Sending message" << (destination.empty() ? "" : " to ")
-               << destination << ": " << text.size() << " bytes";
-  core_.outside.sendUiMessage(text);
+void ResponseManager::prv_sendMessages(std::span<const std::string> messages,
+                                       const std::string& destination) const {
+  for (const auto& text : messages) {
+    if (options.logMessages)
+      YUL_LOG(4) << logName << ": Sending message" << (destination.empty() ? "" : " to ")
+                 << destination << ": " << text.size() << " bytes";
+    core_.outside.sendUiMessage(text);
+  }
 }
 
 }  // namespace kgx::core

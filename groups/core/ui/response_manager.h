@@ -91,7 +91,8 @@ class ResponseManager {
   }
   void prv_sendCustomMessage(std::string_view name, const std::function<void(JsonWriter&)>& write,
                              const Request& request) const;
-  void prv_sendMessage(const std::string& text, const std::string& destination) const;
+  void prv_sendMessages(std::span<const std::string> messages,
+                        const std::string& destination) const;
 
   const Neighbours core_;
 };

@@ -6,15 +6,15 @@ namespace kgx::database {
 
 bool DatabaseManager::addUpdate(std::uint32_t groupId, const data::GroupUpdateItem& item) {
   return check(
-      createRecord(groupId, tables::updates, Record::ofBytes(item.updateId, item.toBytes())), 2,
-      "::addUpdate: Error adding update in database for groupId=", groupId);
+      createRecord(groupId, tables::updates, Record::ofBytes(item.updateId, item.toByteVector())),
+      2, "::addUpdate: Error adding update in database for groupId=", groupId);
 }
 
 bool DatabaseManager::updateGroupUpdateItem(std::uint32_t groupId,
                                             const data::GroupUpdateItem& item) {
   return check(
-      updateRecord(groupId, tables::updates, Record::ofBytes(item.updateId, item.toBytes())), 2,
-      "::updateGroupUpdateItem: failed to update record for groupId=", groupId);
+      updateRecord(groupId, tables::updates, Record::ofBytes(item.updateId, item.toByteVector())),
+      2, "::updateGroupUpdateItem: failed to update record for groupId=", groupId);
 }
 
 std::uint32_t DatabaseManager::getUpdateCount(std::uint32_t groupId) {
@@ -27,8 +27,8 @@ std::uint64_t DatabaseManager::prv_parseUpdates(std::uint32_t groupId, const Rec
   std::uint64_t oldest = 0;
   for (const auto& record : records) {
     auto item = record.bytes()
-                    ? data::GroupUpdateItem::fromBytes(groupId, callbacks_.contactNameFromPin,
-                                                       *record.bytes(), record.key)
+                    ? data::GroupUpdateItem::fromByteVector(groupId, callbacks_.contactNameFromPin,
+                                                            *record.bytes(), record.key)
                     : std::nullopt;
     if (!item) {
       YUL_LOG(2) << managerName << "::prv_parseUpdates: update " << record.key

@@ -18,6 +18,10 @@ void data::GroupQRCode::toJson(JsonWriter& body) const {
       .add("inviteUrl", inviteUrl);
 }
 
+std::ostream& data::operator<<(std::ostream& out, const GroupQRCode& code) {
+  return out << "KGX::data::GroupQRCode(group=" << code.groupUri << ", qrcode=*sensitive*)";
+}
+
 void data::GroupQRCodeScanned::toJson(JsonWriter& body) const {
   constexpr const char* names[] = {"AlreadyAMember", "AttemptingToJoin", "GeneralFailure",
                                    "InviteExpired", "InviteSaved"};

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
 #include <optional>
 #include <string>
 
@@ -34,6 +35,8 @@ struct GroupQRCodeScanned {
   std::string cookie;
   std::int64_t invitationId = 0;  // the row of one that was saved
 };
+
+std::ostream& operator<<(std::ostream& out, const GroupQRCode& code);  // without its secret
 
 }  // namespace kgx::data
 

@@ -2,6 +2,7 @@
 
 #include "groups/core/host/outside.h"
 #include "groups/core/host/profile.h"
+#include "groups/sync/server/code_names.h"
 #include "groups/sync/server/persisted_proxy.h"
 #include "protocol/groups/shared_group_access.h"
 #include "runtime/log/log.h"
@@ -106,15 +107,14 @@ bool MessageSender::sendSharedGroupPinUpdateResponse(const SharedGroupPinUpdateR
   using Result = SharedGroupPinUpdateResponse::ResultCode;
   if (!prv_isRegistered("sendSharedGroupPinUpdateResponse")) return false;
   const auto& user = core_.profile;
+  const auto result = invitation.empty() ? Result::Failed : Result::Ok;
   YUL_LOG(5) << logName << "(RECOVERY Step 5b) sendSharedGroupPinUpdateResponse: TransactionID="
-             << request.transactionId
-             << " ResultCode=" << (invitation.empty() ? "UpdateFailed" : "UpdateOK")
+             << request.transactionId << " ResultCode=" << nameOf(result)
              << " groupId=" << request.groupId << " MemberRegID=" << request.memberRegistrationId
              << " RegId=" << user.registrationId;
-  return prv_send(SharedGroupPinUpdateResponse(
-                      request.transactionId, invitation.empty() ? Result::Failed : Result::Ok,
-                      request.groupId, request.memberRegistrationId, user.registrationId,
-                      user.encryptedRegistrationKey, invitation),
+  return prv_send(SharedGroupPinUpdateResponse(request.transactionId, result, request.groupId,
+                                               request.memberRegistrationId, user.registrationId,
+                                               user.encryptedRegistrationKey, invitation),
                   {.subtype = unsent::pinResponse, .noDeliveryConfirmation = true});
 }
 
@@ -122,7 +122,7 @@ bool MessageSender::sendSharedGroupRecoveryPeerHandshake(
     const Pin& peer, bool noDeliveryConfirmation, HandshakeAction::type action,
     const std::string& uniqueName, std::optional<std::int64_t> registrationId) {
   YUL_LOG(5) << logName << "::sendSharedGroupRecoveryPeerHandshake: sending to pin=" << peer
-             << " Action=" << action << " RegId=" << registrationId.value_or(-1);
+             << " Action=" << nameOf(action) << " RegId=" << registrationId.value_or(-1);
   return prv_send(SharedGroupRecoveryPeerHandshake(action, uniqueName, registrationId, nullptr),
                   {.subtype = unsent::handshake,
                    .destinations = only(peer),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "groups/common/log_prefix.h"
 #include "groups/common/text.h"
 #include "groups/core/host/outside.h"
 #include "groups/storage/database_manager.h"
@@ -30,18 +31,23 @@ PersistedProxy::PersistedProxy(Neighbours neighbours, Options options)
       options(std::move(options)),
       core_(neighbours) {}
 
+bool PersistedProxy::prv_hasItsKeys(const UnsentMessage& message) const {
+  constexpr utils::LogPrefix at{logName, "::prv_send: invalid "};
+  if (message.subtype == unsent::handshake)
+    return message.foreignKeyData || at.fail("PeerHandshakeRequest - ", " missing foreignKey");
+  const bool isAccess = message.subtype == unsent::access;
+  if (!isAccess && message.subtype != unsent::backup) return true;
+  return (message.groupServerId && message.foreignKeyData) ||
+         at.fail(isAccess ? "AccessRequest" : "BackupRequest", " - missing",
+                 message.groupServerId ? "" : " groupServerId",
+                 message.foreignKeyData ? "" : " foreignKey");
+}
+
 // One request for the user's groups, and one for access to each, is enough; a group's backup
 // requests go in their order.
 PersistedProxy::Turn PersistedProxy::prv_turnOf(const UnsentMessage& message) {
   const std::string& subtype = *message.subtype;
   const bool isOfGroup = subtype == unsent::access || subtype == unsent::backup;
-  const bool lacksGroup = isOfGroup && !message.groupServerId;
-  const bool lacksKey = (isOfGroup || subtype == unsent::handshake) && !message.foreignKeyData;
-  if (lacksGroup || lacksKey) {
-    YUL_LOG(2) << logName << "::prv_send: invalid " << subtype << " request - missing"
-               << (lacksGroup ? " groupServerId" : "") << (lacksKey ? " foreignKey" : "");
-    return Turn::Invalid;
-  }
   if (!isOfGroup && subtype != unsent::membership) return Turn::Now;
 
   database::PersistedInterface::Messages stored;
@@ -75,10 +81,11 @@ bool PersistedProxy::send(UnsentMessage message) {
     return true;
   }
   YUL_LOG(6) << logName << "::prv_send: Sending proxy message: " << what;
+  if (!prv_hasItsKeys(message)) return false;
   message.messageId = nextMessageId();
   message.messageType = messageType();
   const Turn turn = prv_turnOf(message);
-  if (turn == Turn::Never || turn == Turn::Invalid) return turn == Turn::Never;
+  if (turn == Turn::Never) return true;
 
   const bool goesNow = turn == Turn::Now && isSendingAllowed(message.subtype);
   message.state = goesNow ? unsent::initial : unsent::localFail;
@@ -134,6 +141,12 @@ void PersistedProxy::prv_handleOutboundMessageResponse(std::uint32_t messageId,
     ++message->sendRetries;
     prv_updateNextSendTime(*message, false);
   }
+}
+
+void PersistedProxy::requestDone(const char* subtype,
+                                 const std::optional<std::string>& foreignKey) {
+  YUL_LOG(5) << logName << "::requestDone messageType=" << subtype;
+  removeMessages(subtype, foreignKey);
 }
 
 bool PersistedProxy::pro_retry() {

@@ -6,10 +6,6 @@
 #include "groups/storage/outbox/persisted_connection.h"
 #include "ports/relay/message.h"
 
-namespace yul::yul_im {
-struct SharedGroupRecoveryPeerHandshake;
-}
-
 namespace kgx::proxy {
 
 // The engine's end of what goes through the core: its requests to the messaging server, and
@@ -37,22 +33,19 @@ class PersistedProxy : public database::PersistedConnection {
   // The content is unsent::yulIm or unsent::cmime.
   void handleInboundMessage(std::string_view content, const yul::hvx::Endpoint& from,
                             std::string_view bytes);
+  // Forgets the requests that are answered: that with the key, or all of the subtype.
+  void requestDone(const char* subtype, const std::optional<std::string>& foreignKey = {});
 
   const Options options;
 
  private:
-  enum class Turn { Now, Later, Never, Invalid };
+  enum class Turn { Now, Later, Never };
 
+  bool prv_hasItsKeys(const database::UnsentMessage& message) const;
   Turn prv_turnOf(const database::UnsentMessage& message);
   std::string pro_sendOutboundMessage(const database::UnsentMessage& message);  // the result's name
   void prv_handleOutboundMessageResponse(std::uint32_t messageId, const std::string& result);
   bool pro_retry() override;
-
-  void prv_handleYulIm(const yul::hvx::Endpoint& from, std::string_view frame);
-  void prv_handleHandshake(const Pin& peer,
-                           const yul::yul_im::SharedGroupRecoveryPeerHandshake& handshake);
-  void prv_handleCmime(const yul::hvx::Endpoint& from, std::string_view message);
-  void prv_requestDone(const char* subtype, const std::optional<std::string>& foreignKey = {});
 
   const Neighbours core_;
 };

@@ -1,6 +1,7 @@
 #include "groups/core/requests/lists/lists.h"
 
 #include <algorithm>
+#include <boost/algorithm/string/join.hpp>
 
 #include "groups/core/contacts/contact_manager.h"
 #include "groups/core/group/group_settings.h"
@@ -14,52 +15,66 @@
 namespace kgx::core::lists {
 namespace {
 
-// That the list's id names; 0 when there is none.
-std::uint32_t groupIdOf(const ListRequest& in, const char* record) {
-  const std::uint32_t id = data::Group::getGroupIdFromUri(in.id.value_or(""));
-  if (!id)
-    YUL_LOG(in.id ? 3 : 2) << "KGX::data::" << record
-                           << ": no groupId with groupUri=" << in.id.value_or("");
-  return id;
-}
-
-// Keeps the elements whose URIs are asked for.
-template <class Element, class UriOf>
-bool keepRequested(const ListRequest& in, std::vector<Element>& out, UriOf uriOf) {
-  const auto uris = in.keys("uri");
-  if (!loadAll(in, out)) return false;
-  std::erase_if(out,
-                [&](const Element& element) { return !std::ranges::count(uris, uriOf(element)); });
-  return true;
-}
-
-// The updates of all groups have an id that names none.
-std::optional<std::uint32_t> feedOf(const ListRequest& in) {
+// The group that the list's id names, 0 for none. Nothing when there is no id.
+std::optional<std::uint32_t> groupIdIn(const ListRequest& in, const char* complaint) {
   if (in.id) return data::Group::getGroupIdFromUri(*in.id);
-  YUL_LOG(2) << "KGX::data::GroupUpdateItem: No listId; cannot load group updates";
+  in.at(complaint).fail();
   return {};
+}
+
+// Of a list that must be a group's.
+std::optional<std::uint32_t> groupOf(const ListRequest& in, const char* operation,
+                                     const char* complaint) {
+  const auto groupId = groupIdIn(in, complaint);
+  if (groupId == 0u) {
+    YUL_LOG(3) << in.at(operation) << "no groupId with groupUri=" << *in.id;
+    return {};
+  }
+  if (groupId) YUL_LOG(6) << in.at(operation) << "groupId=" << *groupId;
+  return groupId;
+}
+
+// Leaves out the elements that are not what the test asks of them.
+template <class Element>
+void keep(std::vector<Element>& out, const utils::LogPrefix& at, const char* what, auto test) {
+  std::erase_if(out, [&](const Element& element) {
+    if (test(element)) return false;
+    YUL_LOG(6) << at << element << " is not " << what << " and is being removed from the list.";
+    return true;
+  });
+}
+
+bool loadAvailable(const ListRequest& in, const utils::LogPrefix& at,
+                   std::vector<data::Group>& out) {
+  if (!in.core.db.readGroups(out)) return at.fail("cannot list groups");
+  keep(out, at, "available", [](const data::Group& group) { return group.availability() == 0; });
+  return true;
 }
 
 }  // namespace
 
 bool loadAll(const ListRequest& in, std::vector<data::Group>& out) {
-  if (!in.core.db.readGroups(out)) {
-    YUL_LOG(2) << "KGX::data::Group::loadAll: cannot list groups";
-    return false;
-  }
-  std::erase_if(out, [](const data::Group& group) { return group.availability() != 0; });
+  const auto at = in.at("::loadAll: ");
+  YUL_LOG(6) << at;
+  if (!loadAvailable(in, at, out)) return false;
+  YUL_LOG(6) << at << "Successfully loaded all groups.";
   return true;
 }
 
 bool elements(const ListRequest& in, std::vector<data::Group>& out) {
-  return keepRequested(in, out, [](const data::Group& group) { return group.uri(); });
+  YUL_LOG(6) << in.at("::elements: ");
+  const auto uris = in.keys("uri");
+  if (!loadAvailable(in, in.at(""), out)) return false;
+  keep(out, in.at(""), "requested",
+       [&](const data::Group& group) { return std::ranges::count(uris, group.uri()); });
+  return true;
 }
 
 void changeGroup(const ListRequest& in, const JsonObject& element) {
-  bool iconChanged = false;
-  const auto group = in.core.groups.settings->changeGroup(element, iconChanged);
+  bool differs = false;
+  const auto group = in.core.groups.settings->changeGroup(element, differs);
   if (!group) return;
-  if (iconChanged) return in.core.ui.sendList(ListKind::listChange, *group, in.id, in.request);
+  if (differs) return in.core.ui.sendList(ListKind::listChange, *group, {}, in.request);
   std::string echo;
   element.write(echo);
   in.core.ui.sendListMessage(data::Group::listType, ListKind::listChange, {echo}, in.id,
@@ -71,7 +86,9 @@ bool loadAll(const ListRequest& in, std::vector<data::Contact>& out) {
 }
 
 bool elements(const ListRequest& in, std::vector<data::Contact>& out) {
-  for (const auto& uri : in.keys("uri")) {
+  const auto uris = in.keys("uri");
+  YUL_LOG(6) << in.at("::elements: ") << "URIs=" << boost::algorithm::join(uris, ",");
+  for (const auto& uri : uris) {
     if (auto contact = in.core.contacts.getContact(utils::Uri::parseOrNone(uri)))
       out.push_back(std::move(*contact));
   }
@@ -79,49 +96,66 @@ bool elements(const ListRequest& in, std::vector<data::Contact>& out) {
 }
 
 bool loadAll(const ListRequest& in, std::vector<data::GroupMember>& out) {
-  const std::uint32_t groupId = groupIdOf(in, "GroupMember");
-  if (groupId) out = in.core.groups.members->listGroupMembers(groupId);
-  return groupId != 0;
+  const auto groupId =
+      groupOf(in, "::loadAll() ", "::loadAll(): No listId found; cannot load group members");
+  if (groupId) out = in.core.groups.members->listGroupMembers(*groupId);
+  return groupId.has_value();
 }
 
 bool elements(const ListRequest& in, std::vector<data::GroupMember>& out) {
-  const std::uint32_t groupId = groupIdOf(in, "GroupMember");
+  const auto groupId =
+      groupOf(in, "::elements: ", "::elements: no listId found; cannot load group members");
   if (!groupId) return false;
   utils::PinSet pins;
   for (const auto& uri : in.keys("uri"))
     pins.add(in.core.contacts.getPinFromUri(utils::Uri::parseOrNone(uri)));
-  out = in.core.groups.members->listGroupMembers(groupId, &pins);
+  out = in.core.groups.members->listGroupMembers(*groupId, &pins);
   return true;
 }
 
 bool loadAll(const ListRequest& in, std::vector<data::GroupContactInactive>& out) {
-  const std::uint32_t groupId = groupIdOf(in, "GroupContactInactive");
-  return groupId && in.core.db.listFormerGroupMembers(groupId, out);
+  const auto groupId =
+      groupOf(in, "::loadAll: ", "::loadAll: No listId found; cannot load Inactive group contacts");
+  return groupId && in.core.db.listFormerGroupMembers(*groupId, out);
 }
 
 bool elements(const ListRequest& in, std::vector<data::GroupContactInactive>& out) {
-  return keepRequested(in, out, [](const auto& contact) { return contact.uri.text(); });
+  const auto at = in.at("::elements: ");
+  const auto groupId =
+      groupOf(in, at.operation, "::elements: no listId found; cannot load Inactive group contacts");
+  if (!groupId) return false;
+  if (!in.core.db.listFormerGroupMembers(*groupId, out)) return at.fail("cannot list groups");
+  const auto uris = in.keys("uri");
+  keep(out, at, "requested",
+       [&](const auto& contact) { return std::ranges::count(uris, contact.uri.text()); });
+  return true;
 }
 
 bool removeInactiveContact(const ListRequest& in, const JsonObject& element) {
-  const std::uint32_t groupId = groupIdOf(in, "GroupContactInactive");
+  const auto groupId = groupIdIn(in, "::remove: group uri not provided.");
+  if (!groupId) return false;
   const auto contact = element.get("uri").as<utils::Uri>();
-  if (groupId && in.core.inactiveMembers.deleteInactiveGroupContact(groupId, contact)) return true;
-  YUL_LOG(2) << "KGX::data::GroupContactInactive::remove: error deleting GroupContactInactive.";
-  return false;
+  return (*groupId && in.core.inactiveMembers.deleteInactiveGroupContact(*groupId, contact)) ||
+         in.at("::remove: ").fail("error deleting GroupContactInactive.");
 }
 
+// The updates of all groups have an id that names none.
 bool loadAll(const ListRequest& in, std::vector<data::GroupUpdateItem>& out) {
-  const auto groupId = feedOf(in);
-  return groupId && in.core.updates.getUpdates(*groupId, out);
+  const auto groupId = groupIdIn(in, "::loadAll(): No listId; cannot load group updates");
+  if (!groupId) return false;
+  YUL_LOG(6) << in.at("::loadAll() ") << "groupId=" << *groupId;
+  return in.core.updates.getUpdates(*groupId, out);
 }
 
 bool elements(const ListRequest& in, std::vector<data::GroupUpdateItem>& out) {
-  const auto groupId = feedOf(in);
-  return groupId && in.core.updates.getUpdates(*groupId, in.keys("updateId"), out);
+  const auto groupId = groupIdIn(in, "::elements: no listId; cannot load group updates");
+  if (!groupId) return false;
+  YUL_LOG(6) << in.at("::elements: ") << "groupId=" << *groupId;
+  return in.core.updates.getUpdates(*groupId, in.keys("updateId"), out);
 }
 
 bool loadAll(const ListRequest& in, std::vector<data::GroupUri>& out) {
+  YUL_LOG(6) << in.at("::loadAll");
   in.core.uris.loadAll(out);
   return true;
 }

@@ -103,12 +103,14 @@ void addAppointments(const ListRequest& in) {
 using Operation = void (*)(const ListRequest&);
 struct List {
   std::string_view type = {};
+  const char* recordName = "";
   Operation all = nullptr, elements = nullptr, add = nullptr, change = nullptr, remove = nullptr;
 };
 
 template <class Element, class Held = Element>
-constexpr List readable(List list = {}) {
+constexpr List readable(const char* recordName, List list = {}) {
   list.type = Element::listType;
+  list.recordName = recordName;
   list.all = listAll<Held>;
   list.elements = listElements<Held>;
   return list;
@@ -116,38 +118,43 @@ constexpr List readable(List list = {}) {
 
 // All lists, and what can be done with each.
 constexpr List table[] = {
-    readable<Global>(),
-    {.type = GroupUri::listType, .all = listAll<GroupUri>},
+    readable<Global>("KGX::data::Global"),
+    {.type = GroupUri::listType, .recordName = "KGX::data::GroupUri", .all = listAll<GroupUri>},
 
-    readable<Group>({.change = changeGroups}),
-    readable<GroupMember>(),
-    readable<Contact>(),
-    readable<GroupContactInactive>({.remove = echo<ListKind::listRemove, removeInactiveContact>}),
-    readable<GroupUpdateItem>(),
+    readable<Group>("KGX::data::Group", {.change = changeGroups}),
+    readable<GroupMember>("KGX::data::GroupMember"),
+    readable<Contact>("KGX::data::Contact"),
+    readable<GroupContactInactive>("KGX::data::GroupContactInactive",
+                                   {.remove = echo<ListKind::listRemove, removeInactiveContact>}),
+    readable<GroupUpdateItem>("KGX::data::GroupUpdateItem"),
 
-    readable<GroupInvitation>(),
-    readable<GroupInvitationSent>(),
-    readable<GroupRestore>({.remove = echo<ListKind::listRemove, removeRestore>}),
+    readable<GroupInvitation>("KGX::data::GroupInvitation"),
+    readable<GroupInvitationSent>("KGX::data::GroupInvitationSent"),
+    readable<GroupRestore>("KGX::data::GroupRestore",
+                           {.remove = echo<ListKind::listRemove, removeRestore>}),
 
-    readable<GroupConversation>(),
-    readable<GroupMessage, std::unique_ptr<GroupMessage>>(),
-    {.type = GroupChat::listType, .elements = listElements<GroupChat>},
+    readable<GroupConversation>("KGX::data::GroupConversation"),
+    readable<GroupMessage, std::unique_ptr<GroupMessage>>("KGX::data::GroupMessage"),
+    {.type = GroupChat::listType,
+     .recordName = "KGX::data::GroupChat",
+     .elements = listElements<GroupChat>},
 
-    readable<GroupTaskList>(),
-    readable<GroupTaskItem>(),
-    readable<GroupTaskListComment>(),
+    readable<GroupTaskList>("KGX::data::GroupTaskList"),
+    readable<GroupTaskItem>("KGX::data::GroupTaskItem"),
+    readable<GroupTaskListComment>("KGX::data::GroupTaskListComment"),
 
-    readable<GroupPicture>(),
-    readable<GroupPictureComment>(),
-    readable<GroupCalendar>({.add = addAppointments,
+    readable<GroupPicture>("KGX::data::GroupPicture"),
+    readable<GroupPictureComment>("KGX::data::GroupPictureComment"),
+    readable<GroupCalendar>("KGX::data::GroupCalendar",
+                            {.add = addAppointments,
                              .change = echo<ListKind::listChange, changeAppointment>,
                              .remove = echo<ListKind::listRemove, removeAppointment>}),
-    readable<GroupEventUpcoming>(),
+    readable<GroupEventUpcoming>("KGX::data::GroupEventUpcoming"),
 };
 
 // Only a list that can't be read is worth a line in the log.
 bool run(const HandleRequest& request, Operation List::*operation, const char* reading = nullptr) {
-  const ListRequest in{request, request.body.getOptionalString("id")};
+  ListRequest in{request, request.body.getOptionalString("id")};
   const std::string type = in.text("type");
   if (operation != &List::all) in.elements();  // throws without them
   const auto list = std::ranges::find(table, type, &List::type);
@@ -155,6 +162,7 @@ bool run(const HandleRequest& request, Operation List::*operation, const char* r
     if (reading) YUL_LOG(2) << logName << ": " << reading << '(' << type << ") not supported";
     return false;
   }
+  in.recordName = list->recordName;
   (list->*operation)(in);
   return true;
 }
@@ -162,12 +170,14 @@ bool run(const HandleRequest& request, Operation List::*operation, const char* r
 }  // namespace
 
 std::vector<std::string> ListRequest::keys(std::string_view key) const {
+  const JsonArray asked = elements();
   std::vector<std::string> found;
-  for (const auto element : elements()) {
+  for (const auto element : asked) {
     try {
       found.push_back(element.asObject().get(key).asString());
     } catch (const yul::json::parser::exception& error) {
-      YUL_LOG(2) << logName << "::elements: " << error.what() << "; element=" << element.path();
+      at("::elements: ")
+          .fail(error.what(), "; element=", element.path(), " array=", asked.size(), " elements");
     }
   }
   return found;

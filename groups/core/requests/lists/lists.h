@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "groups/common/log_prefix.h"
 #include "groups/core/requests/handle_request.h"
 #include "groups/forward.h"
 #include "groups/media/appointments/group_calendar.h"
@@ -18,8 +19,10 @@ struct ListRequest : HandleRequest {
   // out.
   std::vector<std::string> keys(std::string_view key) const;
   JsonArray elements() const { return body.get("elements").asArray(); }
+  utils::LogPrefix at(const char* operation) const { return {recordName, operation}; }
 
   ListId id;  // whose list it is: the URI of a group, conversation, picture or task list
+  const char* recordName = "";  // of its elements, in the log
 };
 
 // How each list is read, whole or by elements, and changed, by the files that hold them. False:
