@@ -44,6 +44,12 @@ Conversation chatWith(db::MasterDb& db, data::User& user, std::vector<Participan
   return chat;
 }
 
+void logDuplicate(const ConversationManager& manager, std::int32_t messageId,
+                  const Conversation& conversation, const Participant& author) {
+  YUL_LOG(4) << manager << ": Discarding duplicate incoming message with id=" << messageId
+             << " for conversation " << conversation << " from " << author;
+}
+
 data::ConversationUri conversationUriFromJson(const data::JsonReader& body) {
   return body.get("conversationUri").as<data::ConversationUri>();
 }

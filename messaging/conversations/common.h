@@ -83,6 +83,10 @@ void logUnhandled(const ConversationManager& manager, const auto& message, const
                  << message << ": " << error.what();
 }
 
+// A message that its sender has sent again.
+void logDuplicate(const ConversationManager& manager, std::int32_t messageId,
+                  const Conversation& conversation, const Participant& author);
+
 // Members of requests.
 data::ConversationUri conversationUriFromJson(const data::JsonReader& body);
 std::uint64_t ordinalFromJson(const data::JsonReader& body);  // "id": a number, or its digits

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <iosfwd>
 #include <memory>
+#include <functional>
 
 #include "runtime/concern.h"
 
@@ -95,6 +96,7 @@ class ConversationManager {
     std::chrono::milliseconds privateRequestTimeoutPeer{30000};
     std::chrono::milliseconds privateRequestTimeoutOwner{45000};
     std::chrono::milliseconds privateInactivityTimeout{60000};
+    std::function<void()> foregroundRequest = {};  // shows the application, where a platform can
   };
 
   ConversationManager(Neighbours neighbours, Options options);

@@ -205,8 +205,8 @@ constexpr auto byType = [] {
 // It holds another message, for the eyes of the user and for some seconds only.
 void receiveEphemeralMessage(const Inbound& in) {
   const EphemeralMessage message(in.pos, in.end);
-  if (!in.peer(message.name())) return;
   in.core.sender.dump(message, in.from);
+  if (!in.peer(message.name())) return;
   if (!(in.core.profile->clientCapabilities & Capabilities::EphemeralMessaging)) {
     YUL_LOG(4) << in.messenger << ": Ephemeral messaging not supported; dropping message";
     return;
@@ -250,8 +250,14 @@ void receiveSubMessage(const Inbound& in) {
 
 // Old clients send it without a body, which its class doesn't read.
 void receiveDeleteContactBlob(const Inbound& in) {
-  if (in.end - in.pos < 2 || in.pos[1] != 0) {
-    return take<contactKeys, &ContactKeys::receiveDeleteContactBlob>(in);
+  if (const auto size = in.end - in.pos; size < 2 || in.pos[1] != 0) {
+    try {
+      return take<contactKeys, &ContactKeys::receiveDeleteContactBlob>(in);
+    } catch (const invalid_message&) {
+      YUL_LOG(4) << in.messenger
+                 << ": DeleteContactBlob could not be parsed as modern or legacy form: size=" << size;
+      throw;
+    }
   }
   in.pos += 2;
   const DeleteContactBlob message(std::nullopt, nullptr);
@@ -264,7 +270,7 @@ void receiveDeleteContactBlob(const Inbound& in) {
 
 void passToGroups(const Inbound& in) {
   const auto name = nameOf(static_cast<Type>(*in.pos));
-  const auto frame = in.skip();
+  const auto frame = in.pass("proxy");
   in.call(name, [&] { in.core.groups.handleInboundYulIm(in.from, frame); });
 }
 
@@ -272,7 +278,7 @@ void passFromServerToGroups(const Inbound& in) {
   if (in.isFromServer(nameOf(static_cast<Type>(*in.pos)))) {
     passToGroups(in);
   } else {
-    in.skip();
+    in.pass("proxy");
   }
 }
 
@@ -303,7 +309,7 @@ void passPinToGroups(const Inbound& in) {
                << " for proxying; dropping: " << error.what();
     return;
   }
-  YUL_LOG(7) << in.messenger << ": Proxying decrypted PIN from " << in.from;
+  YUL_LOG(7) << in.messenger << ": Proxying decrypted PIN from " << in.from << ":\n" << message.name();
   in.call(message.name(), [&] { in.core.groups.handleInboundYulIm(in.from, frame); });
 }
 
@@ -314,13 +320,10 @@ void HvxMessenger::dispatch(const EnvelopeIn& envelope, const std::uint8_t*& pos
   const Inbound in{core_, *this, envelope, pos, end, from};
   if (pos == end) throw invalid_message("empty payload");
   const auto type = static_cast<Type>(*pos);
-  if (const auto take = byType[type]) {
-    YUL_LOG(5) << *this << ": Received YUL_IM " << type << " from " << from;
-    take(in);
-  } else {
-    YUL_LOG(5) << *this << ": Ignoring YUL_IM message type=" << type;
-    in.skip();
-  }
+  YUL_LOG(5) << *this << ": Received YUL_IM " << type << " from " << from;
+  if (const auto take = byType[type]) return take(in);
+  YUL_LOG(5) << *this << ": Ignoring YUL_IM message type=" << type;
+  in.pass("skip");
 }
 
 }  // namespace kmx::core

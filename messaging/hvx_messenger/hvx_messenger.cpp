@@ -67,8 +67,7 @@ yul::hvx::DeliveryResult::type HvxMessenger::receive(const yul::hvx::MessageIn& 
   } catch (const hvx::not_delivered& error) {
     YUL_LOG(4) << *this << ": Refusing delivery of YUL_IM " << packet << ": " << error.what();
   } catch (const yul::yul_im::invalid_message& error) {
-    YUL_LOG(4) << *this << ": Received invalid YUL_IM " << packet << " size=" << packet.data.size()
-               << ": " << error.what();
+    YUL_LOG(4) << *this << ": Received invalid YUL_IM " << packet << " payload[" << packet.data.size() << " bytes]: " << error.what();
   }
   return Result::NotDelivered;
 }

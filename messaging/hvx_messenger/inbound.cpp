@@ -3,6 +3,7 @@
 #include "protocol/bits.h"
 #include "security/crypto_error.h"
 #include "store/profile/profile.h"
+#include "runtime/text/printed.h"
 
 namespace kmx::core {
 
@@ -48,17 +49,22 @@ bool Inbound::isAnswer(std::string_view name, std::uint32_t requestId, Type requ
 }
 
 void Inbound::withUser(std::string_view name, const data::Pin& pin, bool create,
-                       const std::function<void(data::User&)>& call) const {
-  try {
-    GetUserOptions options(&envelope);
-    options.create = create;
-    call(*core.users.getUser(pin, envelope.registrationId(), options));
-  } catch (const data::not_found&) {
-    YUL_LOG(4) << messenger << ": Ignoring YUL_IM " << name << " from non-contact " << pin;
-  } catch (const yul::db::db_error& error) {
-    YUL_LOG(2) << messenger << ": Failed to process YUL_IM " << name << " from " << pin << ": "
-               << error.what();
-  }
+                       const std::function<void(data::User&)>& receiver) const {
+  call(name, [&] {
+    std::unique_ptr<data::User> user;
+    try {
+      GetUserOptions options(&envelope);
+      options.create = create;
+      user = core.users.getUser(pin, envelope.registrationId(), options);
+      receiver(*user);
+    } catch (const data::not_found&) {
+      YUL_LOG(4) << messenger << ": Ignoring YUL_IM " << name << " from non-contact " << pin;
+    } catch (const yul::db::db_error& error) {
+      YUL_LOG(2) << messenger << ": Failed to process YUL_IM " << name << " from " << pin << ": "
+                 << error.what();
+      if (!user) throw hvx::not_delivered(error.what());
+    }
+  });
 }
 
 void Inbound::call(std::string_view name, const std::function<void()>& receiver) const {
@@ -78,14 +84,13 @@ void Inbound::call(std::string_view name, const std::function<void()>& receiver)
   }
 }
 
-std::string_view Inbound::skip() const {
+std::string_view Inbound::pass(const char* purpose) const {
   const auto* const begin = pos;
   yul::bits::TleView frame;
   try {
     yul::bits::readTle(frame, pos, end);
   } catch (const std::exception& error) {
-    throw yul::yul_im::invalid_message("can't skip invalid TLE tag=" + std::to_string(*begin) +
-                                       ": " + error.what());
+    throw yul::yul_im::invalid_message(yul::string::printed("can't ", purpose, " invalid TLE tag=", static_cast<Type>(*begin), ": ", error.what()));
   }
   pos = frame.end;
   return {reinterpret_cast<const char*>(begin), static_cast<std::size_t>(pos - begin)};

@@ -37,14 +37,15 @@ class Inbound {
   bool mayServerSend(std::string_view name) const;  // to this edition of the application
   bool isAnswer(std::string_view name, std::uint32_t requestId, Type request) const;
 
-  // Calls for the sender's user record.
+  // As call(), with the sender's user record. Refuses the packet when the database fails to give it.
   void withUser(std::string_view name, const data::Pin& pin, bool create,
-                const std::function<void(data::User&)>& call) const;
+                const std::function<void(data::User&)>& receiver) const;
 
   // Calls the receiver. Only a refusal passes, everything else that it throws costs one message.
   void call(std::string_view name, const std::function<void()>& receiver) const;
 
-  std::string_view skip() const;  // the message's bytes, unread
+  // The message's bytes, unread. The purpose is for the error about a frame that is none.
+  std::string_view pass(const char* purpose) const;
 };
 
 namespace detail {
@@ -86,24 +87,23 @@ void take(const Inbound& in) {
   const typename Signature::Message message(in.pos, in.end);
   static const auto name = message.name();  // looked up once
   const auto receive = [&](const Sender& from) {
-    in.call(name, [&] { (Find(in.core, in.messenger).*Receive)(in.envelope, message, from); });
+    (Find(in.core, in.messenger).*Receive)(in.envelope, message, from);
   };
 
+  in.core.sender.dump(message, in.from);
   if constexpr (std::is_same_v<Sender, yul::hvx::Endpoint>) {
-    in.core.sender.dump(message, in.from);
     if (!in.isFromServer(name)) return;
     if (Allowed != From::EveryServer && !in.mayServerSend(name)) return;
     if constexpr (Allowed == From::ServerInAnswer) {
       const yul::yul_im::ServerMessageTle& answer = message;
       if (!in.isAnswer(name, answer.requestId(), Request)) return;
     }
-    receive(in.from);
+    in.call(name, [&] { receive(in.from); });
   } else {
     const auto pin = in.peer(name);
     if (!pin) return;
-    in.core.sender.dump(message, in.from);
     if constexpr (std::is_same_v<Sender, data::Pin>) {
-      receive(*pin);
+      in.call(name, [&] { receive(*pin); });
     } else {
       in.withUser(name, *pin, std::is_same_v<Sender, data::UserWithPin>,
                   [&](data::User& user) { receive(Sender(user)); });

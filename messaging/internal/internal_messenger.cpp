@@ -43,7 +43,7 @@ void InternalMessenger::receive(const std::string& json, const std::string& comp
   try {
     const data::JsonReader message(json);
     if (!message.size()) {
-      YUL_LOG(2) << name << ": Received empty JSON message from=" << component;
+      YUL_LOG(2) << name << ": Received empty JSON message: " << json;
       return;
     }
     const auto& [request, value] = *message.begin();
@@ -58,7 +58,7 @@ void InternalMessenger::receive(const std::string& json, const std::string& comp
   } catch (const yul::fatal_error&) {
     throw;
   } catch (const yul::json::parser::exception& error) {
-    YUL_LOG(2) << name << ": Error parsing JSON message: " << error.what();
+    YUL_LOG(2) << name << ": Error parsing JSON message: " << error.what() << "\nsize=" << json.size();
   } catch (const std::exception& error) {
     YUL_LOG(2) << name << ": " << error.what();
   }

@@ -57,9 +57,10 @@ bool PushMessenger::isPushContentType(const std::string& contentType) {
 }
 
 void PushMessenger::receive(const std::string& id, const std::string& text) {
+  const auto logged = "id=" + id + " size=" + std::to_string(text.size());  // in place of the text
   try {
     const Document document(text);
-    YUL_LOG(7) << name << ": Received push message id=" << id << " size=" << text.size();
+    YUL_LOG(7) << name << ": pushData=" << logged;
     if (!document.size()) {
       YUL_LOG(4) << name << ": Ignoring push message id=" << id << " with empty JSON.";
       return;
@@ -69,12 +70,12 @@ void PushMessenger::receive(const std::string& id, const std::string& text) {
     const Document selector = content ? content->asObject() : document;
     const auto entry = selector.size() ? table.find((*selector.begin()).key) : table.end();
     if (entry == table.end()) {
-      YUL_LOG(4) << name << ": Ignoring unsupported push message id=" << id;
+      YUL_LOG(4) << name << ": Ignoring unsupported push message\n " << logged;
     } else {
       entry->second(core_, document);
     }
   } catch (const yul::json::parser::exception& error) {
-    YUL_LOG(4) << name << ": Can't parse push message id=" << id << " as JSON: " << error.what();
+    YUL_LOG(4) << name << ": Can't parse push message id=" << id << " as JSON: " << error.what() << '\n' << logged;
   } catch (const yul::fatal_error&) {
     throw;
   } catch (const std::exception& error) {

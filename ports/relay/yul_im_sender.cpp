@@ -17,6 +17,7 @@
 #include "store/id_generator.h"
 #include "store/master_db.h"
 #include "store/profile/profile.h"
+#include "runtime/text/printed.h"
 
 namespace kmx::hvx {
 
@@ -65,6 +66,11 @@ std::uint32_t kindOf(const MessageTle& message) {
   return (payload.empty() ? 0 : static_cast<std::uint8_t>(payload[0])) | ephemeralKind;
 }
 
+// Only the type and the size: what a message holds may be anybody's words, or a secret.
+void dumpSent(int level, const MessageTle& message, const std::string& packet) {
+  YUL_LOG(level) << name << ": Sending YUL_IM:\n" << message.name() << " size=" << packet.size();
+}
+
 // While the server has no address, the relay's service takes what is for it.
 yul::hvx::Endpoint serverOf(const data::Profile& profile) {
   const auto &relay = profile.relayServiceAddress(), &server = profile.serverAddress();
@@ -102,6 +108,7 @@ YulImSender::Outcome YulImSender::send(const MessageTle& message, const Addresse
                                                         message.type(), packet, how)
                                                   : serializer_.serialize(message, packet, how);
   if (!isWritten) return failure;
+  dumpSent(dumpLevel(), message, packet);
 
   std::set<std::string_view> pins;
   for (const auto& address : to) pins.insert(address.pin);
@@ -125,13 +132,16 @@ YulImSender::Outcome YulImSender::prv_sendProtected(const MessageTle& message, c
                                                     SendOptions options) const {
   const auto protection = *std::exchange(options.protection, std::nullopt);
   const auto& ownPin = core_.profile.pin();
+  const auto fail = [&](const char* step, const auto&... why) {
+    YUL_LOG(2) << name << ": Could not " << step << ' ' << message.name()
+               << " for sending as ProtectedMessage" << yul::string::printed(why...);
+    return Outcome{Result::ProtectedEncryptionFailure, 0};
+  };
   if (!protection.isConference && to.size() != 1) {
-    YUL_LOG(2) << name << ": Could not encrypt " << message.name()
-               << " for sending as ProtectedMessage; only one recipient PIN expected";
-    return {Result::ProtectedEncryptionFailure, 0};
+    return fail("encrypt", "; only one recipient PIN expected");
   }
+  std::string nonce, frame, payload, s, r;
   try {
-    std::string nonce, frame, payload, s, r;
     core_.crypto.randomBytes(8, nonce);
     constexpr auto flags = yul::crypto::PrefixFlags::Both;
     const auto prefix = protection.isConference
@@ -156,9 +166,9 @@ YulImSender::Outcome YulImSender::prv_sendProtected(const MessageTle& message, c
     options.detail = 0;
     return send(wrapped, to, options);
   } catch (const yul::crypto::crypto_error& error) {
-    YUL_LOG(2) << name << ": Could not encrypt " << message.name()
-               << " for sending as ProtectedMessage: " << error.what();
-    return {Result::ProtectedEncryptionFailure, 0};
+    return fail(nonce.empty() ? "generate nonce to encrypt" : "encrypt", ": ", error.what());
+  } catch (const yul::yul_im::invalid_message& error) {
+    return fail("encrypt", ": ", error.what());
   }
 }
 
@@ -178,6 +188,7 @@ YulImSender::Outcome YulImSender::prv_sendToService(
   const auto id = core_.ids.next();
   std::string packet;
   if (!serializer_.serialize(message, packet, {})) return {Result::PermanentFailure, id};
+  dumpSent(dumpLevel(), message, packet);
   auto out = MessageOut::toEndpoint(to, id, packet);
   out.serverKey = options_.serverKey;
   out.kind.code = message.type();
@@ -197,6 +208,7 @@ YulImSender::Outcome YulImSender::sendProxied(const std::vector<std::string>& pi
   const int type = static_cast<std::uint8_t>(frame[0]);
   const bool isForServer = pins.empty();
   serializer_.serializeRaw(frame, packet, {.withPacketInfo = !isForServer});
+  YUL_LOG(7) << name << ": Sending proxied YUL_IM TLE type=" << static_cast<Type::type>(type);
   auto out = isForServer ? MessageOut::toEndpoint(serverOf(core_.profile), id, packet)
                          : MessageOut{.id = id,
                                       .data = packet,
@@ -244,7 +256,7 @@ YulImSender::Result::type YulImSender::prv_pass(const MessageOut& message, int t
 }
 
 void YulImSender::dump(const MessageTle& message, const yul::hvx::Endpoint& from) const {
-  YUL_LOG(dumpLevel()) << name << ": Received from " << from << ": " << message.name();
+  YUL_LOG(dumpLevel()) << name << ": Received from " << from << ":\n" << message.name();
 }
 
 int YulImSender::dumpLevel() const {

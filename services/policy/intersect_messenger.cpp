@@ -42,7 +42,7 @@ void IntersectMessenger::handleNotification(const Object& document) {
     YUL_LOG(4) << name << ": Ignoring intersectNotification when not registered";
     return;
   }
-  YUL_LOG(6) << name << ": Received Davizuvuz notification";
+  YUL_LOG(6) << name << ": Received Davizuvuz notification:\n*sensitive*";
   std::string transactionId;
   try {
     const auto notification =

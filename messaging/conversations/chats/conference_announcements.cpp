@@ -64,7 +64,8 @@ void Conferences::prv_announceNewcomers(Conversation& conversation, const Notes&
   const bool isProtected = conversation.has(Conversation::Protected);
   // The partner of a protected chat that has grown needs the new key, and so the invitation.
   const bool invitesAll = isProtected && conversation.becameConference;
-  if (isProtected) try {
+  if (isProtected) {
+ try {
       for (const auto* list : {&added, &changed, &std::as_const(existing)}) {
         lists.append(*list, invitation.protectedParticipants);
       }
@@ -76,7 +77,7 @@ void Conferences::prv_announceNewcomers(Conversation& conversation, const Notes&
       YUL_LOG(2) << owner_ << ": Could not get keys for protected " << conversation << ": "
                  << e.what() << "; ConfInvites will not be sent";
     }
-  if (!isProtected) {
+} else {
     std::vector<RecipientAddress> newcomers;
     lists.append(added, invitation.participants, &newcomers);
     lists.append(changed, invitation.participants, &newcomers);

@@ -102,12 +102,12 @@ class Handling : public yul::Concern<ConversationManager> {
   }
 
   // What a third one says never replaces the key of a key exchange, and only counts if it is
-  // signed.
-  void storeSigningKey(const data::User& user, const std::string& key) const try {
+  // signed. The level and the words are those of a failure.
+  void storeSigningKey(const data::User& user, const std::string& key, int level, const char* failure) const try {
     if (key.empty() || !envelope_.isProtected || user.protectionEnabled || user.id == 0) return;
     core_.db.keyStore().store(user.signingKeyName(), key);
   } catch (const yul::crypto::crypto_error& e) {
-    YUL_LOG(2) << owner_ << ": Failed to add signing key for " << user << ": " << e.what()
+    YUL_LOG(level) << owner_ << failure << user << ": " << e.what()
                << "; ignoring";
   }
 
@@ -164,7 +164,7 @@ void applyInvitation(Handling& handling, const ConfInvite& invitation, const Ros
   }
   for (const auto& [user, info] : roster.members) {
     conference.addParticipant(*user, active);
-    handling.storeSigningKey(*user, info->signingKey);
+    handling.storeSigningKey(*user, info->signingKey, 5, ": Failed to add signing key for ");
   }
   if (!invitation.ownerPin && conference.has(Conversation::Restricted)) {
     conference.clearRestricted();
@@ -239,7 +239,7 @@ void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& jo
       handling.note(invitor.get(), MessageType::ConfUserJoined);
     }
     if (joiner) {
-      handling.storeSigningKey(*joiner, join.protectionSigningKey.value_or(""));
+      handling.storeSigningKey(*joiner, join.protectionSigningKey.value_or(""), 2, ": Could not add ProtectionSigningKey to keyStore for ");
       if (const auto entry = handling.conversation->addParticipant(*joiner, active)) {
         handling.note(entry.get(), MessageType::ConfUserJoined);
       }
@@ -372,7 +372,7 @@ void Conferences::prv_takeAnswer(Conversation& conference, const data::User& inv
   if (!entry) return;
   data::TextMessage::NewFields fields{.timestamp = time};
   if (allow) {
-    prv_turnIntoConference(conference);
+    if (!prv_turnIntoConference(conference, "ConfAllowInviteResponse")) return;
     fields.externalId = static_cast<std::int32_t>(core_.ids.next());
     fields.state = MessageState::Sent;
     fields.forceOutbound = true;

@@ -42,7 +42,7 @@ void Conferences::inviteToConference(const data::JsonReader& body) {
   try {
     auto conversation = Conversation::loadByUri(core_.db, uri);
     requireOpenToMembers(conversation);
-    prv_turnIntoConference(conversation);
+    if (!prv_turnIntoConference(conversation, "inviteToConference")) return;
     addParticipants(prv_parseInvitees(invitees), conversation);
   } catch (const db_error& e) {
     YUL_LOG(2) << owner_
@@ -52,17 +52,17 @@ void Conferences::inviteToConference(const data::JsonReader& body) {
 }
 
 // The key of a protected chat is the secret of two: a conference needs one of its own.
-void Conferences::prv_turnIntoConference(Conversation& chat) {
-  if (chat.has(Conversation::Conference)) return;
+bool Conferences::prv_turnIntoConference(Conversation& chat, const char* request) try {
+  if (chat.has(Conversation::Conference)) return true;
   Transaction transaction(core_.db);
-  if (chat.has(Conversation::Protected)) try {
-      core_.db.keyStore().generateSymmetricKey(chat.keyName());
-    } catch (const yul::crypto::crypto_error& e) {
-      throw db_error("Could not generate symmetric key for protected " + printed(chat) + ": " +
-                     e.what());
-    }
+  if (chat.has(Conversation::Protected)) core_.db.keyStore().generateSymmetricKey(chat.keyName());
   chat.makeConference();
   transaction.commit();
+  return true;
+} catch (const yul::crypto::crypto_error& e) {
+  YUL_LOG(2) << owner_ << ": Could not generate symmetric key for protected " << chat << ": "
+             << e.what() << "; ignoring " << request;
+  return false;
 }
 
 std::unique_ptr<data::User> Conferences::userFromInvitee(const yul::json::parser::Node& invitee) {
@@ -129,11 +129,13 @@ void Conferences::prv_addParticipant(const data::User& user, Conversation& conve
   const auto entry = findParticipant(core_.db, conversation, user);
   if (entry && entry->state == Participant::State::Active) return;
   if (conversation.has(Conversation::Protected) && !user.protectionEnabled) {
-    if (!core_.protection.keyExchanges->initiateAutoPassphrase(user)) {
-      throw db_error("could not start an auto passphrase key exchange with local user flags=" +
-                     std::to_string(core_.profile->clientCapabilities));
+    if (core_.protection.keyExchanges->initiateAutoPassphrase(user)) {
+      conversation.addParticipant(user, Participant::State::KeyExchange);
+    } else {
+      YUL_LOG(3) << owner_ << ": Unable to add participant to " << conversation << " for " << user
+                 << "; could not start an auto passphrase key exchange with local user flags="
+                 << Capabilities::type(core_.profile->clientCapabilities) << "; ignoring";
     }
-    conversation.addParticipant(user, Participant::State::KeyExchange);
     return;
   }
 

@@ -78,7 +78,7 @@ class Conferences : public yul::Concern<ConversationManager> {
       const yul::json::parser::Array& invitees);
   void prv_addParticipant(const data::User& user, data::Conversation& conversation,
                           const data::Participant* owner, Notes& notes);
-  void prv_turnIntoConference(data::Conversation& chat);
+  bool prv_turnIntoConference(data::Conversation& chat, const char* request);
 
   // conference_announcements.cpp; the newcomers are those whom this handling added or changed.
   void prv_announceNewcomers(data::Conversation& conversation, const Notes& notes);

@@ -93,6 +93,9 @@ void PrivateChats::prv_onFirstRequest(const Control& control, data::User& from) 
   prv_startRequestTimer(chat);
   owner_.publisher->publishConversation(ListMessage::listAdd, chat);
   core_.notifier.privateChatRequested();
+  if (!owner_.options.foregroundRequest) return;
+  YUL_LOG(5) << owner_ << ": Requesting UI launch to foreground for acceptable private chat request";
+  owner_.options.foregroundRequest();
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Failed to create new private chat while processing " << control << ": "
              << e.what();
@@ -143,10 +146,10 @@ void PrivateChats::prv_onStopped(const Control& control, Conversation& chat) {
 void PrivateChats::prv_replyStopped(const Control& control, const data::User& to,
                                     WireReason::type reason) {
   if (control.state == Control::State::Stopped) return;
-  if (sendStopped(to.address(), control.conversationId, reason)) {
+  if (const auto sent = sendStopped(to.address(), control.conversationId, reason)) {
     YUL_LOG(5) << owner_ << ": Replied to " << control << " with Stopped/" << reason;
   } else {
-    YUL_LOG(3) << owner_ << ": Failed to reply to " << control << " with Stopped/" << reason;
+    YUL_LOG(3) << owner_ << ": Failed to reply to " << control << " with Stopped/" << reason << ": " << sent.result;
   }
 }
 

@@ -9,6 +9,7 @@
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/os/text.h"
+#include "security/crypto_error.h"
 
 namespace kmx::core {
 
@@ -47,8 +48,9 @@ void PrivateChats::startChat(const data::JsonReader& body) {
                                            name.empty() ? std::nullopt : std::optional(name)));
     prv_startRequestTimer(chat);
   } catch (const db_error& e) {
-    YUL_LOG(2) << owner_ << ": Error handling JSON startChat object: conversationUri=" << uri
-               << ": " << e.what();
+    YUL_LOG(2) << owner_ << ": Error handling JSON startChat object: conversationUri=" << uri << ": " << e.what();
+  } catch (const yul::crypto::crypto_error& e) {
+    YUL_LOG(2) << owner_ << ": Failed to setup keys for protected chat: conversationUri=" << uri << ": " << e.what();
   }
 }
 
@@ -110,12 +112,11 @@ void PrivateChats::resume() try {
   YUL_LOG(2) << owner_ << ": Unable to check for private chat " << e.what();
 }
 
-bool PrivateChats::prv_send(const std::vector<RecipientAddress>& to, const Control& control) {
-  return static_cast<bool>(
-      core_.sender.send(control, to, {.detail = static_cast<std::uint32_t>(control.state)}));
+PrivateChats::Outcome PrivateChats::prv_send(const std::vector<RecipientAddress>& to, const Control& control) {
+  return core_.sender.send(control, to, {.detail = static_cast<std::uint32_t>(control.state)});
 }
 
-bool PrivateChats::sendStopped(const RecipientAddress& to, const std::string& externalId,
+PrivateChats::Outcome PrivateChats::sendStopped(const RecipientAddress& to, const std::string& externalId,
                                WireReason::type reason) {
   return prv_send({to}, Control(externalId, Control::State::Stopped, reason, {}));
 }
@@ -142,21 +143,28 @@ bool PrivateChats::prv_apply(Conversation& chat, Conversation::PrivateUpdate upd
 void PrivateChats::prv_startRequestTimer(Conversation& chat, Duration elapsed) {
   const auto timeout = isOwn(chat) ? owner_.options.privateRequestTimeoutOwner
                                    : owner_.options.privateRequestTimeoutPeer;
-  if (elapsed < timeout) return prv_startTimer(requestTimer, chat.id, timeout - elapsed);
-  YUL_LOG(5) << owner_ << ": Found expired private chat request; removing";
-  owner_.removal->removeConversation(chat, {.stopReason = StopReason::NoResponse});
+  if (elapsed >= timeout) {
+    YUL_LOG(5) << owner_ << ": Found expired private chat request; removing";
+    return owner_.removal->removeConversation(chat, {.stopReason = StopReason::NoResponse});
+  }
+  prv_startTimer(requestTimer, chat.id, timeout - elapsed);
+  YUL_LOG(5) << owner_ << ": Started " << *timer_ << " for covId=" << chat.id << " in " << yul::os::durationText(timeout - elapsed);
 }
 
 void PrivateChats::prv_startInactivityTimer(Conversation& chat, Duration elapsed) {
   const auto timeout = owner_.options.privateInactivityTimeout;
-  if (elapsed < timeout) return prv_startTimer(inactivityTimer, chat.id, timeout - elapsed);
-  YUL_LOG(5) << owner_ << ": Found inactive private chat; removing";
-  owner_.removal->removeConversation(chat, {.stopReason = StopReason::Inactivity});
+  if (elapsed >= timeout) {
+    YUL_LOG(5) << owner_ << ": Found inactive private chat; removing";
+    return owner_.removal->removeConversation(chat, {.stopReason = StopReason::Inactivity});
+  }
+  prv_startTimer(inactivityTimer, chat.id, timeout - elapsed);
+  YUL_LOG(5) << owner_ << ": Started " << *timer_ << " for convId=" << chat.id << " in " << yul::os::durationText(timeout - elapsed);
 }
 
 void PrivateChats::restartInactivityTimer(std::int64_t conversationId) {
   if (!timer_ || conversationId_ != conversationId || timer_->name() != inactivityTimer) return;
   prv_startTimer(inactivityTimer, conversationId, owner_.options.privateInactivityTimeout);
+  YUL_LOG(5) << owner_ << ": Restarted " << *timer_ << " for convId=" << conversationId;
 }
 
 void PrivateChats::prv_startTimer(const char* name, std::int64_t conversationId, Duration delay) {
@@ -164,8 +172,6 @@ void PrivateChats::prv_startTimer(const char* name, std::int64_t conversationId,
   conversationId_ = conversationId;
   timer_ = core_.loop.schedule(
       [this] { yul::guarded(owner_, [this] { prv_timeOut(conversationId_); }); }, name, delay);
-  YUL_LOG(5) << owner_ << ": Started " << *timer_ << " for convId=" << conversationId << " in "
-             << yul::os::durationText(delay);
 }
 
 void PrivateChats::prv_timeOut(std::int64_t conversationId) try {

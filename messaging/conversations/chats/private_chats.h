@@ -9,6 +9,7 @@
 #include "ports/relay/envelope.h"
 #include "protocol/chats/chat_messages.h"
 #include "store/messages/conversations/conversation.h"
+#include "ports/relay/yul_im_sender.h"
 
 namespace yul::io {
 class TimerTask;
@@ -22,6 +23,7 @@ class PrivateChats : public yul::Concern<ConversationManager> {
  public:
   using Control = yul::yul_im::PrivateChatControl;
   using WireReason = Control::StopReason;  // the records have reasons of their own
+  using Outcome = hvx::YulImSender::Outcome;
 
   using Concern::Concern;
   ~PrivateChats();
@@ -34,7 +36,7 @@ class PrivateChats : public yul::Concern<ConversationManager> {
   void conversationAccept(const data::ConversationUri& uri);
 
   void restartInactivityTimer(std::int64_t conversationId);  // something happened in any chat
-  bool sendStopped(const yul::yul_im::RecipientAddress& to, const std::string& externalId,
+  Outcome sendStopped(const yul::yul_im::RecipientAddress& to, const std::string& externalId,
                    WireReason::type reason);
   void publish(const data::Conversation::PrivateUpdate& update);
 
@@ -45,7 +47,7 @@ class PrivateChats : public yul::Concern<ConversationManager> {
   using Duration = std::chrono::milliseconds;
 
   // private_chats.cpp
-  bool prv_send(const std::vector<yul::yul_im::RecipientAddress>& to, const Control& control);
+  Outcome prv_send(const std::vector<yul::yul_im::RecipientAddress>& to, const Control& control);
   bool prv_apply(data::Conversation& chat, data::Conversation::PrivateUpdate update);
   void prv_startRequestTimer(data::Conversation& chat, Duration elapsed = {});
   void prv_startInactivityTimer(data::Conversation& chat, Duration elapsed = {});

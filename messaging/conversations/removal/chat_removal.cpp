@@ -54,10 +54,9 @@ void MessageRemoval::removeConversation(Conversation& conversation, const Remove
   }
   Removed removed;
   try {
-    if (!options.hide) {
-      prv_removeRows(conversation, others, removed);
-    } else if (!Conversation::hide(core_.db, conversation.id)) {
-      throw db_error("Failed to hide " + printed(conversation));
+    if (!(options.hide ? Conversation::hide(core_.db, conversation.id) : prv_removeRows(conversation, others, removed))) {
+      YUL_LOG(3) << owner_ << (options.hide ? ": Failed to hide " : ": Failed to remove ") << conversation;
+      return;
     }
   } catch (const db_error& e) {
     YUL_LOG(3) << owner_ << ": Failed to remove/hide " << conversation << ": " << e.what();
@@ -85,8 +84,8 @@ void MessageRemoval::removeConversation(Conversation& conversation, const Remove
   owner_.publisher->clearHasNewMessage();
 }
 
-// Throws db_error.
-void MessageRemoval::prv_removeRows(Conversation& conversation,
+// Tells whether the conversation's own row went; throws db_error for the others.
+bool MessageRemoval::prv_removeRows(Conversation& conversation,
                                     const std::vector<RecipientAddress>& others, Removed& removed) {
   auto& db = core_.db;
   Transaction transaction(db);
@@ -101,10 +100,9 @@ void MessageRemoval::prv_removeRows(Conversation& conversation,
                                   others, conversation);
   }
   if (conversation.channelId) core_.channels.chats->sendConversationStatus(conversation);
-  if (!Conversation::remove(db, conversation.id, removed.users)) {
-    throw db_error("Failed to remove " + printed(conversation));
-  }
+  if (!Conversation::remove(db, conversation.id, removed.users)) return false;
   transaction.commit();
+  return true;
 }
 
 void MessageRemoval::stopConversation(const data::ConversationUri& uri,

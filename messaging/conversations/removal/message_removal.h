@@ -62,7 +62,7 @@ class MessageRemoval : public yul::Concern<ConversationManager> {
   std::optional<data::Conversation> prv_clear(const yul::json::parser::Node& uri, Removed& removed);
 
   // chat_removal.cpp
-  void prv_removeRows(data::Conversation& conversation,
+  bool prv_removeRows(data::Conversation& conversation,
                       const std::vector<yul::yul_im::RecipientAddress>& others, Removed& removed);
   void prv_shred(const data::Conversation& conversation);
 };

@@ -43,9 +43,17 @@ std::optional<ContextType::type> contextTypeOf(data::RecentUpdate::Type::type ty
 
 }  // namespace
 
-// A context is stored in the transaction of its message, so that none is left without one.
 void Sending::textMessageWithContext(const data::JsonReader& body) {
   const auto to = body.get("to").as<protocol::ChatUri>();
+  try {
+    prv_sendWithContext(to, body);
+  } catch (const db_error& e) {
+    YUL_LOG(2) << owner_ << ": Error sending text message with context to URI=" << to << ": " << e.what();
+  }
+}
+
+// A context is stored in the transaction of its message, so that none is left without one.
+void Sending::prv_sendWithContext(const protocol::ChatUri& to, const data::JsonReader& body) {
   const auto name = body.get("type").asString();
   const auto send = [&](const AddContext& addContext) {
     prv_sendToConversation(to, Draft(body, MessageType::TextWithContext), addContext);
@@ -61,8 +69,8 @@ void Sending::textMessageWithContext(const data::JsonReader& body) {
   ContextType::type type{};
   if (name == "Sticker") {
     const auto id = data::idMember(body.get("sticker").asObject());
+    const data::Sticker sticker(core_.db, id);
     send([&](Draft& draft) {
-      const data::Sticker sticker(core_.db, id);
       const auto& pack = sticker.externalStickerPackId;
       core_.stats.count("Stickers Sent Pack IDs", pack);
       core_.stats.count("Stickers Sent Sticker IDs", pack + "/" + sticker.externalId);

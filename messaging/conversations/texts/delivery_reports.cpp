@@ -41,7 +41,12 @@ void Receipts::applyDeliveryInfo(const DeliveryInfo& info) try {
   if (info.status != DeliveryInfo::Status::Error) return;
 
   if (info.error == DeliveryInfo::Error::Stale && !info.lastConnectedTimes.empty()) {
-    markDestinationsStale(info, message->conversationId);
+    try {
+      markDestinationsStale(info, message->conversationId);
+    } catch (const db_error& e) {
+      YUL_LOG(2) << owner_ << ": Failed to mark users as stale for " << *message << " with " << info
+                 << ": " << e.what() << "; ignoring";
+    }
   }
   if (state == MessageState::Failed) {
     core_.emitter.deliveryFailed(std::to_string(info.id), printed(info));
@@ -55,12 +60,14 @@ void Receipts::applyDeliveryInfo(const DeliveryInfo& info) try {
 // A report without destinations is about all of its packet.
 void Receipts::prv_applyToRecipients(const DeliveryInfo& info, const TextMessage& message,
                                      MessageState::type state) {
-  if (info.destinations.empty()) try {
+  if (info.destinations.empty()) {
+    try {
       RecipientState::updateForPacketId(core_.db, message.id, info.id, state);
     } catch (const db_error& e) {
       YUL_LOG(2) << owner_ << ": Failed to record state=" << state
                  << " update for all recipients of " << message << ": " << e.what();
     }
+  }
   for (const auto& destination : info.destinations) {
     try {
       RecipientState::updateForPin(core_.db, data::Pin(destination), message.id, state);
@@ -76,7 +83,7 @@ void Receipts::prv_applyToRecipients(const DeliveryInfo& info, const TextMessage
   }
 }
 
-void Receipts::markDestinationsStale(const DeliveryInfo& info, std::int64_t conversationId) try {
+void Receipts::markDestinationsStale(const DeliveryInfo& info, std::int64_t conversationId) {
   const auto conversation =
       ifFound([&] { return Conversation::loadById(core_.db, conversationId); });
   if (!conversation) {
@@ -104,9 +111,6 @@ void Receipts::markDestinationsStale(const DeliveryInfo& info, std::int64_t conv
     }
   }
   sendList(core_.ui, ListMessage::listChange, kmxds::list::user, changed);
-} catch (const db_error& e) {
-  YUL_LOG(2) << owner_ << ": Failed to mark users as stale for conversationId=" << conversationId
-             << " with " << info << ": " << e.what() << "; ignoring";
 }
 
 void Receipts::prv_failKeyExchange(const DeliveryInfo& info, const TextMessage& message) try {

@@ -37,7 +37,8 @@ std::unique_ptr<EphemeralMessage> EphemeralMessages::wrap(
   const auto complain = [this](const std::exception& e) {
     YUL_LOG(4) << owner_ << ": Can't send ephemeral message: " << e.what();
   };
-  if (prv_isSupported(participants, conversation)) try {
+  if (prv_isSupported(participants, conversation)) {
+ try {
       const auto metaData = EphemeralMetaData::loadById(core_.db, *tracked.ephemeralMetaDataId);
       return wrapped(message, metaData.token, metaData.viewTime);
     } catch (const db_error& e) {
@@ -45,6 +46,7 @@ std::unique_ptr<EphemeralMessage> EphemeralMessages::wrap(
     } catch (const yul::yul_im::invalid_message& e) {
       complain(e);
     }
+  }
   YUL_LOG(4) << owner_ << ": Refusing to send ephemeral " << tracked
              << " in unsupported context; failing message locally";
   return nullptr;
@@ -60,10 +62,7 @@ bool EphemeralMessages::prv_isSupported(const std::vector<Participant>& particip
   bool isSupported = true;
   const auto refuse = [&](const auto&... reason) {
     isSupported = false;
-    if (yul::log::passes(4)) {
-      yul::log::Line line(4);
-      ((line << owner_ << ": Can't send ephemeral message ") << ... << reason);
-    }
+    YUL_LOG(4) << owner_ << ": Can't send ephemeral message " << printed(reason...);
   };
   if (!(core_.profile->clientCapabilities & Capabilities::EphemeralMessaging)) {
     refuse("when local user does not support it");
@@ -112,8 +111,8 @@ void EphemeralMessages::receiveEphemeralMessageUpdate(
   std::vector<data::TextMessage::StateUpdate> updates;
   data::RecipientState::markEphemeralReadForPin(core_.db, core_.stats, pin, metaData.id, updates);
   owner_.publisher->publishStateUpdates(updates);
-} catch (const data::not_found&) {
-  YUL_LOG(5) << owner_ << ": Ignoring EphemeralMessageUpdate for unknown token=*sensitive*";
+} catch (const data::not_found& e) {
+  YUL_LOG(5) << owner_ << ": Ignoring EphemeralMessageUpdate for unknown token=*sensitive*: " << e.what();
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Failed to record EphemeralMessageUpdate: " << e.what();
 }

@@ -50,6 +50,34 @@ std::unique_ptr<Location> wireLocation(const data::Location::Fields& place, cons
       none, none, none, nullptr, place.name);
 }
 
+// Null for a user with whom there is no key to do it with.
+std::unique_ptr<Location> encryptFor(const data::User& user, const data::Location::Fields& place,
+                                     const ConversationManager& manager,
+                                     const ConversationManager::Neighbours& core) {
+  constexpr auto unable = ": Unable to send location NotificationDataBlob to ";
+  if (!user.isContact()) {
+    YUL_LOG(7) << manager << ": Can't send location NotificationDataBlob to non-contact " << user
+               << "; ignoring";
+    return nullptr;
+  }
+  std::optional<std::string> key;
+  try {
+    key = core.hvxMessenger.contactKeys->keyOf(data::Contact(core.db, user).encryptedEncryptionKey);
+    return wireLocation(place, *key, core.db.crypto());
+  } catch (const db_error& e) {
+    YUL_LOG(2) << manager << unable << user << ": " << e.what();
+  } catch (const yul::crypto::crypto_error& e) {
+    if (key) {
+      YUL_LOG(2) << manager << ": Unable to encrypt location coordinates: " << e.what()
+                 << "; NotificationDataBlob will not be sent to " << user;
+    } else {
+      YUL_LOG(2) << manager << unable << user
+                 << "; failed to decrypt contact's encryptionKey: " << e.what();
+    }
+  }
+  return nullptr;
+}
+
 }  // namespace
 
 void Sending::sendLocation(const data::Location& location,
@@ -57,32 +85,17 @@ void Sending::sendLocation(const data::Location& location,
                            const data::TextMessage& message) {
   constexpr auto type = NotificationDataBlob::Type::LocationUpdate;
   for (const auto& participant : participants) {
-    const auto& user = participant.user;
     std::vector<Participant> one;
     one.push_back(Participant::loadById(core_.db, participant.id));
-    if (!user.isContact()) {
-      YUL_LOG(7) << owner_ << ": Can't send location NotificationDataBlob to non-contact " << user
-                 << "; ignoring";
-    } else {
-      try {
-        const auto key = core_.hvxMessenger.contactKeys->keyOf(
-            data::Contact(core_.db, user).encryptedEncryptionKey);
-        const NotificationDataBlob blob(type, {}, core_.profile.pin().text(),
-                                        conversation.externalId,
-                                        wireLocation(location.fields, key, core_.db.crypto()), {},
-                                        {}, {}, {}, {}, NotificationSource::User, {}, {}, {}, {},
-                                        {}, core_.profile->displayName, {}, {}, nullptr);
-        sendMessage(blob, one, conversation, message, type);
-        continue;
-      } catch (const db_error& e) {
-        YUL_LOG(2) << owner_ << ": Unable to send location NotificationDataBlob to " << user << ": "
-                   << e.what();
-      } catch (const yul::crypto::crypto_error& e) {
-        YUL_LOG(2) << owner_ << ": Unable to encrypt location coordinates: " << e.what()
-                   << "; NotificationDataBlob will not be sent to " << user;
-      }
+    auto place = encryptFor(participant.user, location.fields, owner_, core_);
+    if (!place) {
+      owner_.resending->updateRecipientStates(message.id, one, MessageState::Failed);
+      continue;
     }
-    owner_.resending->updateRecipientStates(message.id, one, MessageState::Failed);
+    const NotificationDataBlob blob(type, {}, core_.profile.pin().text(), conversation.externalId,
+                                    std::move(place), {}, {}, {}, {}, {}, NotificationSource::User,
+                                    {}, {}, {}, {}, {}, core_.profile->displayName, {}, {}, nullptr);
+    sendMessage(blob, one, conversation, message, type);
   }
 }
 

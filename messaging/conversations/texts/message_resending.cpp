@@ -64,6 +64,9 @@ void MessageResending::onMessageDequeued(std::int64_t messageId, const yul::hvx:
   YUL_LOG(5) << owner_ << ": Updated text message id=" << messageId
              << " with dequeue reason=" << reason;
   if (isSent) core_.counter.messageSent();
+} catch (const data::not_found&) {
+  YUL_LOG(6) << owner_ << ": No text message found with id=" << messageId
+             << " for dequeue reason=" << reason;
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Error looking for text message with id=" << messageId
              << " for dequeue reason=" << reason << ": " << e.what();

@@ -91,21 +91,20 @@ void Receipts::receiveReadReceipt2(const EnvelopeIn&, const ReadReceipt2& receip
     return;
   }
   core_.counter.readReceiptReceived();
+  std::vector<TextMessage::StateUpdate> updates;
   for (const auto id : (*ours)->messageIds) {
     try {
       const auto message =
           TextMessage::loadOutboundByExternalId(core_.db, id, &from.user, receipt.convId);
-      std::vector<TextMessage::StateUpdate> updates;
       RecipientState::markReadForPin(core_.db, core_.stats, *from.user.pin, message.id, updates);
-      owner_.publisher->publishStateUpdates(updates);
     } catch (const data::not_found&) {
       YUL_LOG(5) << owner_ << ": Ignoring read receipt for messageId=" << id
                  << "; message not found";
     } catch (const db_error& e) {
-      YUL_LOG(2) << owner_ << ": Failed to record read receipt for messageId= " << id << ": "
-                 << e.what();
+      YUL_LOG(2) << owner_ << ": Failed to record read receipt for messageId= " << id << ": " << e.what();
     }
   }
+  owner_.publisher->publishStateUpdates(updates);
 }
 
 void Receipts::messageStatus(const data::JsonReader& body) {

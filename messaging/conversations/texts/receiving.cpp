@@ -289,8 +289,7 @@ MessageType::type Arrival::prv_kind() const {
 bool Arrival::prv_storeMessage() {
   // Asked first: after a failure to store it, the transaction may hold a part of this very text.
   if (data::TextMessage::exists(core_.db, text_.messageId, conversation_->id, author_->id)) {
-    YUL_LOG(4) << owner_ << ": Discarding duplicate incoming message with id=" << text_.messageId
-               << " for conversation " << *conversation_ << " from " << *author_;
+    logDuplicate(owner_, text_.messageId, *conversation_, *author_);
     return false;
   }
   auto type = prv_kind();

@@ -70,8 +70,7 @@ void Sending::prv_sendToConversation(const protocol::ChatUri& to, Draft draft,
   sendTextMessage(conversation, participants, message, context ? &*context : nullptr);
   owner_.removal->markMessagesDeleted(ended);
 } catch (const db_error& e) {
-  YUL_LOG(2) << owner_ << ": Error sending text message " << (addContext ? "with context " : "")
-             << "to URI=" << to << ": " << e.what();
+  YUL_LOG(2) << owner_ << ": Error sending text message to URI=" << to << ": " << e.what();
 }
 
 void Sending::sendToPin(const data::Pin& pin, const std::string& text) try {

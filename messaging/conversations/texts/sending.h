@@ -100,6 +100,7 @@ class Sending : public yul::Concern<ConversationManager> {
                            const data::TextMessage& tracked) const;
 
   // contexts.cpp
+  void prv_sendWithContext(const protocol::ChatUri& to, const data::JsonReader& body);
   std::vector<data::TextMessage> prv_requestsEndedBy(const data::TextMessageContext& context,
                                                      const data::Conversation& conversation);
 

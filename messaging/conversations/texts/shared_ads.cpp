@@ -6,6 +6,7 @@
 #include "messaging/conversations/texts/sending.h"
 #include "protocol/contacts/notifications.h"
 #include "store/people/blocking.h"
+#include "runtime/guarded.h"
 
 namespace kmx::core {
 
@@ -61,43 +62,51 @@ void SharedAds::resend(const data::TextMessage& message, Conversation& conversat
   owner_.sending->sendMessage(blobOf(ad, message), participants, conversation, message);
 }
 
+// One that isn't stored is refused, or its sender would be shown that it was delivered.
 void SharedAds::receiveSharedAdBlob(const EnvelopeIn&, const SharedAdBlob& blob,
                                     const data::UserWithPin& from) {
   using data::UserBlockedItem;
   auto& sender = from.user;
-  if (UserBlockedItem::exists(core_.db, sender.uri(), UserBlockedItem::Type::IncomingMessage)) {
-    YUL_LOG(5) << owner_ << ": Refusing to process shared ad; currently blocking messages from "
-               << sender;
-    throw hvx::not_delivered("Shared ad from blocked user");
-  }
-  const auto complain = [&](const char* reason) {
+  const auto refusal = [&](const char* reason) {
     YUL_LOG(2) << owner_ << ": Can't record shared ad with placementId=" << blob.placementId
                << "\" from " << sender << ": " << reason;
+    return hvx::not_delivered(reason);
   };
-  std::optional<std::string> adId;
-  if (!core_.ads.recordSharedAd({blob.adType, blob.placementId, blob.orderId, blob.level, blob.uid},
-                                adId)) {
-    return complain("Unable to record Ad");
-  }
   try {
-    Transaction transaction(core_.db);
-    auto chat = ifFound(
-        [&] { return Conversation::loadByExternalId(core_.db, blob.conversationId, &sender); });
-    if (!chat) {
-      std::unique_ptr<Participant> party;
-      chat = Conversation::getOrCreateContactChat(core_.db, sender, blob.conversationId, party);
+    if (UserBlockedItem::exists(core_.db, sender.uri(), UserBlockedItem::Type::IncomingMessage)) {
+      YUL_LOG(5) << owner_ << ": Refusing to process shared ad; currently blocking messages from "
+                 << sender;
+      throw hvx::not_delivered("Shared ad from blocked user");
     }
-    data::TextMessage message(
-        core_.db, *chat, Participant::loadByConversationAndUser(core_.db, *chat, sender),
-        MessageType::SharedAd,
-        {.content = blob.comment, .sharedAdId = adId, .externalId = blob.messageId});
-    transaction.commit();
-    owner_.publisher->publishMessage(*chat, message);
+    const Ad ad{blob.adType, blob.placementId, blob.orderId, blob.level, blob.uid};
+    std::optional<std::string> adId;
+    if (!core_.ads.recordSharedAd(ad, adId)) throw refusal("Unable to record Ad");
+    prv_store(blob, adId, sender);
   } catch (const Conversation::blocked& e) {
     throw hvx::not_delivered(e.what());
   } catch (const db_error& e) {
-    complain(e.what());
+    throw refusal(e.what());
   }
+}
+
+void SharedAds::prv_store(const SharedAdBlob& blob, const std::optional<std::string>& adId,
+                          data::User& sender) {
+  Transaction transaction(core_.db);
+  auto chat = ifFound(
+      [&] { return Conversation::loadByExternalId(core_.db, blob.conversationId, &sender); });
+  if (!chat) {
+    std::unique_ptr<Participant> party;
+    chat = Conversation::getOrCreateContactChat(core_.db, sender, blob.conversationId, party);
+  }
+  const auto author = Participant::loadByConversationAndUser(core_.db, *chat, sender);
+  if (blob.messageId && data::TextMessage::exists(core_.db, *blob.messageId, chat->id, author.id)) {
+    return logDuplicate(owner_, *blob.messageId, *chat, author);
+  }
+  data::TextMessage message(
+      core_.db, *chat, author, MessageType::SharedAd,
+      {.content = blob.comment, .sharedAdId = adId, .externalId = blob.messageId});
+  transaction.commit();
+  yul::guarded(owner_, [&] { owner_.publisher->publishMessage(*chat, message); });
 }
 
 void SharedAds::onSharedAdRemoved(const std::string& adId) try {

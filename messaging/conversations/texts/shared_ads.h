@@ -13,6 +13,7 @@ struct SharedAdBlob;
 namespace kmx::data {
 class Conversation;
 class TextMessage;
+class User;
 struct Participant;
 struct UserWithPin;
 }  // namespace kmx::data
@@ -35,6 +36,10 @@ class SharedAds : public yul::Concern<ConversationManager> {
 
   void receiveSharedAdBlob(const EnvelopeIn& envelope, const yul::yul_im::SharedAdBlob& message,
                            const data::UserWithPin& from);
+
+ private:
+  void prv_store(const yul::yul_im::SharedAdBlob& blob, const std::optional<std::string>& adId,
+                 data::User& sender);
 };
 
 }  // namespace kmx::core

@@ -11,6 +11,7 @@
 #include "security/crypto_error.h"
 #include "security/kp_crypto.h"
 #include "store/profile/profile.h"
+#include "runtime/guarded.h"
 
 namespace kmx::core {
 namespace {
@@ -93,7 +94,7 @@ void EmailMigration::receiveEmailAuthenticationResponse(const EnvelopeIn&,
 
 void EmailMigration::prv_requestMail() {
   if (!listener_ && makeListener) {
-    listener_ = makeListener([this](const std::string& token) { prv_recordToken(token); });
+    listener_ = makeListener([this](const std::string& token) { yul::guarded(owner_, [&] { prv_recordToken(token); }); });
   }
   if (!listener_) {
     YUL_LOG(2) << owner_ << ": Failed to construct EmailMigrationClient";

@@ -42,7 +42,7 @@ void KeyNegotiation::clear(bool force, Clock::time_point now) {
   if (!force && waited < owner_.options.retryDelay) return;
   negotiation_.reset();
   YUL_LOG(5) << owner_ << ": Cleared KeyNego request that was sent "
-             << waited / std::chrono::seconds(1) << "s ago, so it can be retried";
+             << waited / std::chrono::seconds(1) << " seconds ago, so it can be retried";
 }
 
 void KeyNegotiation::receive(const yul::hvx::MessageIn& message) {
@@ -50,7 +50,7 @@ void KeyNegotiation::receive(const yul::hvx::MessageIn& message) {
     YUL_LOG(4) << owner_ << ": Ignoring KEYNEGO from " << message.from << "; must be from a server";
   } else if (!negotiation_) {
     YUL_LOG(2) << owner_ << ": Received unexpected KeyNego " << message
-               << " size=" << message.data.size() << "; ignoring";
+               << " payload[" << message.data.size() << " bytes]; ignoring";
   } else if (message.data.empty()) {
     prv_complete(message.from);
   } else {
@@ -70,7 +70,7 @@ void KeyNegotiation::prv_receiveSerx(const yul::hvx::MessageIn& message) {
     return owner_.setup->fail(SetupError::VerifyDeviceTime);
   } catch (const key_nego::invalid_message& error) {
     YUL_LOG(2) << owner_ << ": Received invalid KeyNego Serx " << message
-               << " size=" << message.data.size() << ": " << error.what() << "; ignoring";
+               << " payload[" << message.data.size() << " bytes]: " << error.what() << "; ignoring";
     return;
   }
   YUL_LOG(5) << owner_ << ": Received KeyNego Serx from " << message.from;

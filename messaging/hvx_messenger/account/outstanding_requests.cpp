@@ -5,6 +5,7 @@
 #include "runtime/log/log.h"
 #include "store/id_generator.h"
 #include "store/people/contact_list_request.h"
+#include "runtime/os/text.h"
 
 namespace kmx::core {
 
@@ -89,7 +90,7 @@ void OutstandingRequests::clear(bool force, Clock::time_point now) {
     const auto waited = now - *request.sentTime;
     if (!force && waited < owner_.options.retryDelay) continue;
     YUL_LOG(5) << owner_ << ": Cleared " << type << " that was sent "
-               << waited / std::chrono::seconds(1) << "s ago, so it can be retried";
+               << yul::os::durationText(waited) << " ago, so it can be retried";
     forgetType(type);
   }
 

@@ -7,6 +7,7 @@
 #include "runtime/text/printed.h"
 #include "store/profile/profile.h"
 #include "ui_service/ui_messenger/lists/global_values.h"
+#include "runtime/os/text.h"
 
 namespace kmx::core {
 
@@ -57,8 +58,7 @@ bool ServiceState::prv_findNewServer(const DeliveryInfo& info, const ServerReque
   const auto delay = owner_.options.reconnectDelay;
   if (lastServerReset_ && now - *lastServerReset_ < delay) {
     YUL_LOG(4) << owner_ << ": Ignoring " << info << " for " << request
-               << " because we reconnected less than " << delay / std::chrono::seconds(1)
-               << "s ago";
+               << " because we reconnected less than " << yul::os::durationText(delay) << " ago";
     return false;
   }
   if (!core_.profile.resetServer()) {

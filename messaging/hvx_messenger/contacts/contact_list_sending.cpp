@@ -23,6 +23,11 @@ struct unusable_row : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+// The row may be fine, but the database has failed to give its category.
+struct unreadable_category : yul::db::exception {
+  unreadable_category() : std::runtime_error("Could not load Categories to lookup category names") {}
+};
+
 std::unique_ptr<im::Category> categoryEntry(std::int64_t id, const std::string& name,
                                             bool isDefault, std::unique_ptr<im::Contact> contact) {
   im::List<im::Contact> contacts;
@@ -74,6 +79,8 @@ std::unique_ptr<im::Category> contents(db::MasterDb& db, const Queue& row) {
     return categoryEntry(category.id, category.name, category.isDefault, std::move(entry));
   } catch (const data::not_found&) {
     throw unusable_row("unknown categoryId=" + std::to_string(*categoryId));
+  } catch (const yul::db::db_error&) {
+    throw unreadable_category();
   }
 }
 
@@ -125,8 +132,8 @@ bool ContactList::processRequests() try {
     Queue::removeById(core_.db, *(removed = row->id));
   }
   return true;
-} catch (const yul::db::db_error& error) {
-  YUL_LOG(2) << owner_ << ": ContactListRequest will be re-tried later: " << error.what();
+} catch (const yul::db::exception& error) {
+  YUL_LOG(2) << owner_ << ": " << error.what() << "; ContactListRequest will be re-tried later";
   return false;
 }
 

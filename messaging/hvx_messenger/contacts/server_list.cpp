@@ -37,9 +37,8 @@ class Application {
   Application(HvxMessenger& messenger, const Core& core) : messenger_(messenger), core_(core) {}
 
   void add(const ServerList& list);
-  void removeUnlisted(const ServerList& list);
+  bool removeUnlisted(const ServerList& list);
   void remove(const ServerList& list);
-  void storeVersion(std::uint32_t version);
   void announce();
 
  private:
@@ -70,18 +69,19 @@ void Application::prv_add(const ServerList::Contact& entry, std::int32_t categor
     ContactListRequest::addRemoveOnce(core_.db, entry.pins, id, categoryId);
   };
   const auto written = firstPin(entry);
-  if (!yul::pin::isValid(written)) {
+  data::Pin pin;
+  try {
+    pin = data::Pin(written);
+  } catch (const yul::pin::invalid_pin& error) {
     YUL_LOG(4) << messenger_
                << ": Ignoring invalid Contact in ContactListUpdate, and scheduling a remove "
-                  "request: pins="
-               << entry.pins;
+                  "request: " << error.what();
     return refuse();
   }
-  const data::Pin pin(written);
   if ((id && id == core_.profile->registrationId) || pin == core_.profile.pin()) {
     YUL_LOG(4) << messenger_
                << ": Ignoring Contact in ContactListUpdate that matches the profile's "
-                  "registrationId or pin, and scheduling a remove request: pins="
+                  "registrationId or pin, and scheduling a remove request:\npins="
                << entry.pins;
     return refuse();
   }
@@ -97,14 +97,16 @@ void Application::prv_add(const ServerList::Contact& entry, std::int32_t categor
                                      contact.user.collateral().removedBlockedItems);
 }
 
-void Application::removeUnlisted(const ServerList& list) {
+bool Application::removeUnlisted(const ServerList& list) {
   std::set<std::int64_t> contactIds, keptCategories;
   std::vector<data::Category> categories;
   if (!Contact::loadAllIds(core_.db, contactIds)) {
-    throw yul::db::db_error("Could not load existing contact ids; failing ContactListUpdate");
+    YUL_LOG(2) << messenger_ << ": Could not load existing contact ids; failing ContactListUpdate";
+    return false;
   }
   if (!data::Category::loadAll(core_.db, categories)) {
-    throw yul::db::db_error("Could not load existing Categories; failing ContactListUpdate");
+    YUL_LOG(2) << messenger_ << ": Could not load existing Categories; failing ContactListUpdate";
+    return false;
   }
   for (const auto& contact : listed_) contactIds.erase(contact.id);
   for (const auto& category : list.categories) keptCategories.insert(category.id);
@@ -128,6 +130,7 @@ void Application::removeUnlisted(const ServerList& list) {
     gone.push_back(R"({"id":)" + std::to_string(category.id) + '}');
   }
   kmxds::sendList(core_.ui, kmxds::ListMessage::listRemove, kmxds::list::category, gone);
+  return true;
 }
 
 void Application::remove(const ServerList& list) {
@@ -150,12 +153,6 @@ void Application::remove(const ServerList& list) {
 
 void Application::prv_remove(Contact&& contact) {
   removed_.push_back(Contact::remove(core_.db, std::move(contact), {.recordCollateral = true}));
-}
-
-void Application::storeVersion(std::uint32_t version) {
-  if (!core_.profile.update({{.contactListVersion = version}})) {
-    throw yul::db::db_error("Unable to save the new contact list version");
-  }
 }
 
 void Application::announce() {
@@ -207,12 +204,14 @@ bool applyAddOrUpdate(HvxMessenger& messenger, const Core& core, const ServerLis
   try {
     UiTransaction transaction(core.db, core.ui);
     application.add(list);
-    if (isFull) application.removeUnlisted(list);
+    if (isFull && !application.removeUnlisted(list)) return false;
     if (!data::Category::hasDefault(core.db)) {
       YUL_LOG(5) << messenger << ": Update from server removed default category; re-adding";
       messenger.contactList->addDefaultCategory();
     }
-    application.storeVersion(version);
+    if (!core.profile.update({{.contactListVersion = version}})) {
+      throw yul::db::db_error("Unable to save the new contact list version");
+    }
     transaction.commit();
   } catch (const yul::db::db_error& error) {
     YUL_LOG(2) << messenger << ": Could not apply ContactListUpdate Add/Update: " << error.what();
@@ -230,7 +229,10 @@ bool applyRemove(HvxMessenger& messenger, const Core& core, const ServerList& li
   try {
     yul::db::Transaction transaction(core.db.database());
     application.remove(list);
-    application.storeVersion(version);
+    if (!core.profile.update({{.contactListVersion = version}})) {
+      YUL_LOG(2) << messenger << ": Could not apply ContactListUpdate Remove; Unable to save the new contact list version";
+      return false;
+    }
     transaction.commit();
   } catch (const yul::db::db_error& error) {
     YUL_LOG(2) << messenger << ": Could not apply ContactListUpdate Remove: " << error.what();

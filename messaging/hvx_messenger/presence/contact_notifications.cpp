@@ -17,6 +17,7 @@
 #include "store/people/invitation.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
 #include "ui_service/users/user_manager.h"
+#include "ports/relay/not_delivered.h"
 
 namespace kmx::core {
 namespace {
@@ -94,6 +95,11 @@ void ContactNews::receiveNotificationDataBlob(const EnvelopeIn& envelope,
                  << "; sending Failed ContactVerification";
       owner_.contactKeys->sendFailedContactVerification(from);
     }
+  } catch (const yul::db::db_error& error) {
+    YUL_LOG(2) << owner_ << ": Failed to process YUL_IM NotificationDataBlob from " << from << ": "
+               << error.what();
+    if (message.type == Type::LocationUpdate) throw hvx::not_delivered(error.what());
+    return;
   }
   if (isTyping(message.type)) {
     core_.channels.chats->receiveNotificationDataBlob(envelope, message, from);

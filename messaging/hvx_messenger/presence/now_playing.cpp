@@ -9,6 +9,7 @@
 #include "store/people/emittable_user.h"
 #include "store/profile/settings.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
+#include "runtime/os/text.h"
 
 namespace kmx::core {
 
@@ -41,7 +42,7 @@ bool NowPlaying::receive(const NotificationDataBlob& message, Contact& from) {
   const std::chrono::milliseconds delay(
       std::clamp<std::int64_t>(message.soundTrackDuration.value_or(300'000), 5000, 3'600'000));
   YUL_LOG(5) << owner_ << (old ? ": Cancel old timer and schedule" : ": Schedule a new")
-             << " clear now playing message at " << delay.count() << "ms";
+             << " clear now playing message at " << yul::os::durationText(delay);
   timers_[userId] =
       core_.loop.schedule([this, userId] { yul::guarded(owner_, [&] { prv_clear(userId); }); },
                           "Clear NowPlaying message", delay);

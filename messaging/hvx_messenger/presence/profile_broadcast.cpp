@@ -195,31 +195,31 @@ void ProfileBroadcast::sendProfileApps(const RecipientAddress& to, std::uint32_t
                            core_.profile->ecoId, false);
 }
 
+// Only contacts are answered: the others have no claim to the user's status and place, let alone to
+// his password.
 void ProfileBroadcast::receiveServiceRequest(const EnvelopeIn& envelope,
-                                             const ServiceRequest& message, const data::Pin& from) {
+                                             const ServiceRequest& message, const data::Pin& from) try {
+  using Code = ServiceRequest::RequestCode;
   const auto& profile = core_.profile;
   const auto code = message.requestCode;
-  const bool wantsPassword = code == ServiceRequest::RequestCode::PasswordRequest;
-  if (code == ServiceRequest::RequestCode::PresenceRequest) {
-    prv_sendPresence(from);
-  } else if (!wantsPassword) {
-    YUL_LOG(3) << owner_ << ": Can't process ServiceRequest from " << from
-               << "; requestCode=" << code << " not supported";
-  } else if (!profile->registrationId) {
+  if (code == Code::PasswordRequest && !profile->registrationId) {
     YUL_LOG(4) << owner_ << ": Received ServiceRequest requestCode=" << code << " from " << from
                << " when profile has no registrationId; ignoring";
     return;
   }
-  try {
-    if (owner_.knownSender(from, envelope)->isContact() && wantsPassword) {
-      core_.sender.send(
-          RegistrationInfo(profile->registrationPassword, *profile->registrationId, {}),
-          RecipientAddress(from.text()));
-    }
-  } catch (const yul::db::db_error& error) {
-    YUL_LOG(2) << owner_
-               << ": Failed to update user when processing ServiceRequest: " << error.what();
+  if (code != Code::PresenceRequest && code != Code::PasswordRequest) {
+    YUL_LOG(3) << owner_ << ": Can't process ServiceRequest from " << from
+               << "; requestCode=" << code << " not supported";
   }
+  if (!owner_.knownSender(from, envelope)->isContact()) return;
+  if (code == Code::PresenceRequest) {
+    prv_sendPresence(from);
+  } else if (code == Code::PasswordRequest) {
+    core_.sender.send(RegistrationInfo(profile->registrationPassword, *profile->registrationId, {}),
+                      RecipientAddress(from.text()));
+  }
+} catch (const yul::db::db_error& error) {
+  YUL_LOG(2) << owner_ << ": Failed to update user when processing ServiceRequest: " << error.what();
 }
 
 // With the ids that name and personal message have in the feed, by which they can be liked.

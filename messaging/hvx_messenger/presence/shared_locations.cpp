@@ -22,6 +22,7 @@
 #include "store/messages/texts/small_records.h"
 #include "store/messages/texts/text_message.h"
 #include "store/people/contact.h"
+#include "runtime/guarded.h"
 
 namespace kmx::core {
 namespace {
@@ -110,18 +111,21 @@ void SharedLocations::receive(const EnvelopeIn& envelope,
   const auto timed = conversations.receiving->addEphemeralMetaData(text, envelope);
   transaction.commit();
 
+  yul::guarded(owner_, [&] {  // whatever fails now, it was delivered
   constexpr auto added = kmxds::ListMessage::listAdd;
   kmxds::sendList(core_.ui, added, kmxds::list::location, std::span(&location, 1));
   if (timed) conversations.ephemeral->publish(added, *timed);
   conversations.publisher->publishMessage(chat, text);
+  });
 } catch (const yul::crypto::crypto_error& error) {
   YUL_LOG(2) << owner_ << unable << from
              << "; failed to decrypt location coordinates: " << error.what();
+  throw hvx::not_delivered(error.what());
 } catch (const Conversation::blocked& error) {
   throw hvx::not_delivered(error.what());
 } catch (const yul::db::db_error& error) {
-  YUL_LOG(2) << owner_ << ": Unable to process NotificationDataBlob for " << from << ": "
-             << error.what();
+  YUL_LOG(2) << owner_ << ": Unable to process NotificationDataBlob for " << from << ": " << error.what();
+  throw hvx::not_delivered(error.what());
 }
 
 }  // namespace kmx::core

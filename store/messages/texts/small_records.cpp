@@ -283,7 +283,7 @@ EphemeralMetaData EphemeralMetaData::loadById(MasterDb& db, std::int64_t id) {
 EphemeralMetaData EphemeralMetaData::loadByToken(MasterDb& db, const std::string& token) {
   Query row(db, ephemeralSelect + " where Token = @token");
   if (!row.bind("@token", token).next()) {
-    throw not_found("EphemeralMetaData token=" + token + " does not exist");
+    throw not_found("EphemeralMetaData token=*sensitive* does not exist");
   }
   EphemeralMetaData data;
   data.prv_read(row);
