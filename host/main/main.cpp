@@ -300,7 +300,7 @@ Main::Main(yul::io::AsyncLoop& loop, const ComponentOptions& options, Service& s
                .crypto = crypto_,
                .profile = store_.profile,
                .ui = ui_,
-               .onExpiringMessages = [this] { conversations_.expiry->schedule(); }},
+               .onExpiringMessages = [this] { conversations_.expiry->scheduleMessageExpiry(); }},
               options.backupDirectories()),
       age_({.db = store_.db,
             .profile = store_.profile,

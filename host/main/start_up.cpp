@@ -56,7 +56,7 @@ void Main::prv_startUp(Service& service) {
   data::User::removeAllUnreferenced(store_.db);
   prv_publishProfile();
   channels_.availability->onPolicyChanged();
-  conversations_.privateChats->resume();
+  conversations_.privateChats->resumePrivateChat();
   YUL_LOG(5) << *this << ": Constructed";
 }
 
@@ -100,7 +100,7 @@ Transport::Consumers Main::prv_consumers() {
   using yul::hvx::MessageIn;
   return {
       .yulIm =
-          {.receive = [this](const MessageIn& message) { return hvxMessenger_.receive(message); },
+          {.receive = [this](const MessageIn& message) { return hvxMessenger_.receiveRelayMessage(message); },
            .report = [this](const DeliveryInfo& info) { hvxMessenger_.onYulImDeliveryInfo(info); }},
       .cmime = {.receive = [this](const MessageIn& message) { return cmime_.receive(message); },
                 .report =
@@ -110,12 +110,12 @@ Transport::Consumers Main::prv_consumers() {
                     }},
       .keyNego = {.receive =
                       [this](const MessageIn& message) {
-                        hvxMessenger_.keyNegotiation->receive(message);
+                        hvxMessenger_.keyNegotiation->receiveKeyNego(message);
                         return DeliveryResult::Delivered;
                       },
                   .report =
                       [this](const DeliveryInfo& info) {
-                        hvxMessenger_.keyNegotiation->onDeliveryInfo(info);
+                        hvxMessenger_.keyNegotiation->onKeyNegoDeliveryInfo(info);
                       }},
       .kgxk = {.receive = [this](const MessageIn& message) { return groups_.receiveKgxk(message); },
                .report = [this](const DeliveryInfo& info) { groups_.onKgxkDeliveryInfo(info); }},

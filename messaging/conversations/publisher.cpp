@@ -34,7 +34,7 @@ void Publisher::publishMessage(Conversation& conversation, data::TextMessage& me
     prv_publishParticipantChanges(conversation);
   }
   if (!message.isNew) return;
-  owner_.privateChats->restartInactivityTimer(conversation.id);
+  owner_.privateChats->restartPrivateInactivityTimer(conversation.id);
   if (message.expiryTimestamp) owner_.expiry->expect(*message.expiryTimestamp);
   if (message.isInbound()) prv_onInbound(conversation, message);
 }

@@ -220,7 +220,7 @@ void receiveEphemeralMessage(const Inbound& in) {
                             .isProtected = in.envelope.isProtected,
                             .ephemeral = &message};
   const auto* pos = reinterpret_cast<const std::uint8_t*>(message.payload.data());
-  in.messenger.dispatch(envelope, pos, pos + message.payload.size(), in.from);
+  in.messenger.dispatchInbound(envelope, pos, pos + message.payload.size(), in.from);
 }
 
 template <class M>
@@ -315,7 +315,7 @@ void passPinToGroups(const Inbound& in) {
 
 }  // namespace
 
-void HvxMessenger::dispatch(const EnvelopeIn& envelope, const std::uint8_t*& pos,
+void HvxMessenger::dispatchInbound(const EnvelopeIn& envelope, const std::uint8_t*& pos,
                             const std::uint8_t* end, const yul::hvx::Endpoint& from) {
   const Inbound in{core_, *this, envelope, pos, end, from};
   if (pos == end) throw invalid_message("empty payload");

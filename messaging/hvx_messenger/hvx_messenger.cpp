@@ -43,7 +43,7 @@ HvxMessenger::HvxMessenger(Neighbours neighbours, Options options)
 
 HvxMessenger::~HvxMessenger() = default;
 
-yul::hvx::DeliveryResult::type HvxMessenger::receive(const yul::hvx::MessageIn& packet) {
+yul::hvx::DeliveryResult::type HvxMessenger::receiveRelayMessage(const yul::hvx::MessageIn& packet) {
   using Result = yul::hvx::DeliveryResult;
   try {
     const yul::yul_im::Deserializer content(packet.data);
@@ -61,7 +61,7 @@ yul::hvx::DeliveryResult::type HvxMessenger::receive(const yul::hvx::MessageIn& 
         YUL_LOG(4) << *this << ": Ignoring message because TLE is too short in " << packet;
         return Result::NotDelivered;
       }
-      dispatch(envelope, pos, content.end, packet.from);
+      dispatchInbound(envelope, pos, content.end, packet.from);
     }
     return Result::Delivered;
   } catch (const hvx::not_delivered& error) {
@@ -72,7 +72,7 @@ yul::hvx::DeliveryResult::type HvxMessenger::receive(const yul::hvx::MessageIn& 
   return Result::NotDelivered;
 }
 
-std::unique_ptr<data::User> HvxMessenger::knownSender(
+std::unique_ptr<data::User> HvxMessenger::getSenderUser(
     const data::Pin& pin, const EnvelopeIn& envelope,
     std::optional<std::int64_t> registrationId) const {
   GetUserOptions lookup(&envelope);

@@ -145,16 +145,16 @@ class HvxMessenger {
   HvxMessenger& operator=(const HvxMessenger&) = delete;
 
   // A packet from the relay.
-  yul::hvx::DeliveryResult::type receive(const yul::hvx::MessageIn& packet);
+  yul::hvx::DeliveryResult::type receiveRelayMessage(const yul::hvx::MessageIn& packet);
 
   // The one message at pos, which moves behind it. What was inside an EphemeralMessage (unwrapped
   // in dispatch.cpp) or a ProtectedMessage (by ProtectedMessages) comes back this way.
-  void dispatch(const EnvelopeIn& envelope, const std::uint8_t*& pos, const std::uint8_t* end,
+  void dispatchInbound(const EnvelopeIn& envelope, const std::uint8_t*& pos, const std::uint8_t* end,
                 const yul::hvx::Endpoint& from);
 
   // The record of who has sent a message, brought up to date with what its packet tells. An id that
   // the message itself gives holds over the packet's. Throws data::not_found for a stranger.
-  std::unique_ptr<data::User> knownSender(const yul::pin::Pin& pin, const EnvelopeIn& envelope,
+  std::unique_ptr<data::User> getSenderUser(const yul::pin::Pin& pin, const EnvelopeIn& envelope,
                                           std::optional<std::int64_t> registrationId = {}) const;
 
   // Reports on what was sent, after the transport has seen to its queue: for transfers, else for

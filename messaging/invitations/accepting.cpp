@@ -247,7 +247,7 @@ std::optional<Contact> InvitationManager::prv_addOrUpdateContact(const Invitatio
   core_.users.addBlockedUserRequests(contact.user.uri(),
                                      contact.user.collateral().removedBlockedItems);
   core_.users.process(contact);
-  core_.hvxMessenger.contactList->processRequests();
+  core_.hvxMessenger.contactList->processContactListRequests();
   if (contact.isNew) {
     YUL_LOG(6) << *this << ": Emitting metrics for contact added for remote pin=" << peer.pin;
     core_.emitter.contactAdded(peer.pin, contact.user.displayName, contact.personalMessage,
@@ -263,8 +263,8 @@ std::optional<Contact> InvitationManager::prv_addOrUpdateContact(const Invitatio
 void InvitationManager::prv_introduceTo(const Contact& contact) const {
   const auto& broadcast = *core_.hvxMessenger.profileBroadcast;
   const ProfileBroadcast::Addresses to{contact.user.address()};
-  broadcast.sendProfile(to, yul::yul_im::NotificationSource::Client, broadcast.ownProfile());
-  broadcast.sendDisplayName(to);
+  broadcast.makeProfileNotification(to, yul::yul_im::NotificationSource::Client, broadcast.ownProfile());
+  broadcast.sendChangeInfo(to);
   broadcast.sendAvatarNotification(to);
   broadcast.sendProfileApps(to.front(), 1);
 }

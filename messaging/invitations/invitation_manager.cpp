@@ -77,7 +77,8 @@ void InvitationManager::prv_reply(const Invitation& invitation, Data payload) {
     prv_sendOverRelay(*invitation.pin, invitation, std::move(payload));
   } else {
     YUL_LOG(2) << *this << ": Unable to send " << payload.type
-               << " Invitation; the invitation has no email address or pin to which we can reply";
+               << " Invitation; the invitation has no email address or "
+               << (payload.type == Data::Type::Accept ? "PIN to which we can reply." : "pin to which we can reply");
   }
 }
 

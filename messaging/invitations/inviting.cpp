@@ -58,7 +58,7 @@ std::optional<Invitation> InvitationManager::prv_create(Invitation::New fields,
   return invitation;
 } catch (const yul::crypto::crypto_error& error) {
   YUL_LOG(2) << *this << ": Failed to generate key pair: " << error.what();
-  YUL_LOG(2) << *this << ": " << failure;
+  YUL_LOG(2) << *this << ": " << (fields.cached ? "Unable to create new cached Invite" : failure);
   return std::nullopt;
 } catch (const db_error& error) {
   YUL_LOG(2) << *this << ": " << failure << ": " << error.what();

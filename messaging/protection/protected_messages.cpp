@@ -180,7 +180,7 @@ void ProtectedMessages::prv_dispatch(const EnvelopeIn& envelope, const Protected
                          .isProtected = true,
                          .expiry = expiry};
   const auto* pos = reinterpret_cast<const std::uint8_t*>(plaintext.data());
-  core_.hvxMessenger.dispatch(inner, pos, pos + plaintext.size(), {from.pin->text(), {}});
+  core_.hvxMessenger.dispatchInbound(inner, pos, pos + plaintext.size(), {from.pin->text(), {}});
 }
 
 void ProtectedMessages::prv_noticeMissingKeys(const data::User& from) try {

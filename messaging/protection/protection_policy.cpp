@@ -79,7 +79,7 @@ bool ProtectionPolicy::applyAttributes(ProtectedAttributes& attributes) try {
   prv_onCapabilitiesChanged(before);
 
   if (!core_.profile->isClientCapabilitiesSynced) {
-    core_.hvxMessenger.serverProfile->sendUpdate();
+    core_.hvxMessenger.serverProfile->sendUserProfileUpdateRequest();
     core_.hvxMessenger.profileBroadcast->broadcastCapabilities();
   }
   if (attributes.orgInfoUpdate) core_.bus.doOrgInfoRequests();

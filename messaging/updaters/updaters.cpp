@@ -71,7 +71,7 @@ void TimeZoneUpdater::onTimeZoneChanged(const std::string& zone) {
     if (!data::Contact::loadAddressesByClientVersion(db_, contacts, oldest, newest)) return false;
     auto shown = broadcast.ownProfile();
     shown.timezone = zoneName;
-    if (!contacts.empty()) broadcast.sendProfile(contacts, byUser, shown);
+    if (!contacts.empty()) broadcast.makeProfileNotification(contacts, byUser, shown);
     return true;
   };
   constexpr std::uint32_t lastOldClient = yul::yul_im::ClientVersion::Version8_0;

@@ -71,7 +71,7 @@ std::uint32_t BlobSender::prv_sendInConversation(Blob& blob, const RecipientAddr
 }
 
 std::uint32_t BlobSender::sendChunk(const File& file, const Blob& chunk) {
-  core_.conversations.privateChats->restartInactivityTimer(file.conversationId);
+  core_.conversations.privateChats->restartPrivateInactivityTimer(file.conversationId);
   return prv_sendProtected(chunk, file.peer, file.isProtected, file.conversationId);
 }
 

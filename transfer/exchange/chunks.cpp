@@ -137,7 +137,7 @@ void TransferExchange::prv_writeChunk(IncomingFile& file, const Blob& chunk) {
     return abort(file, AbortReason::WriteError, ErrorCode::FailedWritingToFile);
   }
   logProgress(file, "Received", file.bytesReceived(), file.size());
-  core_.conversations.privateChats->restartInactivityTimer(file.conversationId);
+  core_.conversations.privateChats->restartPrivateInactivityTimer(file.conversationId);
   FileTransfer::Changes changes{.bytesTransferred = file.bytesReceived()};
   if (file.state() != IncomingFile::State::Completed) {
     return owner_.records->applyUpdate(file, changes);

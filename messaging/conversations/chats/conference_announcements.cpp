@@ -41,7 +41,7 @@ bool isActive(const Participant& participant) {
 }  // namespace
 
 // They get the invitation with all members, and the others a ConfJoin for each of them.
-void Conferences::prv_announceNewcomers(Conversation& conversation, const Notes& notes) {
+void Conferences::prv_sendConfInvite(Conversation& conversation, const Notes& notes) {
   const auto &added = *conversation.added, &changed = *conversation.changed;
   std::vector<Participant> existing;
   if (!Participant::loadAllActive(core_.db, conversation.id, existing)) {
@@ -67,7 +67,7 @@ void Conferences::prv_announceNewcomers(Conversation& conversation, const Notes&
   if (isProtected) {
  try {
       for (const auto* list : {&added, &changed, &std::as_const(existing)}) {
-        lists.append(*list, invitation.protectedParticipants);
+        lists.buildProtectedParticipants(*list, invitation.protectedParticipants);
       }
       core_.db.keyStore().load(conversation.keyName(), invitation.protectionKey.emplace());
       if (invitesAll) prv_sendProtectedToEach(invitation, conversation, existing, notes);
@@ -79,9 +79,9 @@ void Conferences::prv_announceNewcomers(Conversation& conversation, const Notes&
     }
 } else {
     std::vector<RecipientAddress> newcomers;
-    lists.append(added, invitation.participants, &newcomers);
-    lists.append(changed, invitation.participants, &newcomers);
-    lists.append(existing, invitation.participants);
+    lists.appendParticipantList(added, invitation.participants, &newcomers);
+    lists.appendParticipantList(changed, invitation.participants, &newcomers);
+    lists.appendParticipantList(existing, invitation.participants);
     if (!newcomers.empty()) core_.sender.send(invitation, newcomers);
   }
 

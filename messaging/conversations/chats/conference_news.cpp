@@ -114,7 +114,7 @@ class Handling : public yul::Concern<ConversationManager> {
   // After the commit.
   void keepAndPublish() {
     for (auto& user : users_) user.keep();
-    owner_.conferences->publishChange(*conversation, notes_);
+    owner_.conferences->publishConferenceChange(*conversation, notes_);
   }
 
   // Without the names and the subject in it.
@@ -186,8 +186,8 @@ void Conferences::receiveConfInvite(const EnvelopeIn& envelope, const ConfInvite
         invitation.ownerPin ? std::optional(data::Pin(*invitation.ownerPin)) : std::nullopt;
     const bool hasKey = invitation.protectionKey.has_value();
     ParticipantMap named;
-    if (!(hasKey ? owner_.participants->parse(invitation.protectedParticipants, named, from)
-                 : owner_.participants->parse(invitation.participants, named, from))) {
+    if (!(hasKey ? owner_.participants->parseProtectedParticipants(invitation.protectedParticipants, named, from)
+                 : owner_.participants->parseParticipantList(invitation.participants, named, from))) {
       YUL_LOG(4) << owner_ << ": Invalid " << (hasKey ? "protectedParticipants" : "participants")
                  << " field in " << handling << "; ignoring";
       return;
@@ -286,7 +286,7 @@ void Conferences::participantLeft(const data::User& user, Conversation& conversa
   }
   notes.emplace_back(core_.db, conversation, entry.get(), MessageType::ConfUserLeft, fields);
   transaction.commit();
-  publishChange(conversation, notes);
+  publishConferenceChange(conversation, notes);
 }
 
 void Conferences::receiveConfAck(const EnvelopeIn& envelope, const ConfAck& ack,
@@ -382,10 +382,10 @@ void Conferences::prv_takeAnswer(Conversation& conference, const data::User& inv
                      allow ? MessageType::ConfUserJoined : MessageType::ConfOutgoingInviteReqDenied,
                      fields);
   transaction.commit();
-  publishChange(conference, notes);
+  publishConferenceChange(conference, notes);
   if (!allow) return;
   owner_.publisher->setHasNewMessage();
-  prv_announceNewcomers(conference, notes);
+  prv_sendConfInvite(conference, notes);
 }
 
 }  // namespace kmx::core

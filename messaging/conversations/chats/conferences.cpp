@@ -118,8 +118,8 @@ void Conferences::addParticipants(std::vector<std::unique_ptr<data::User>> invit
       changed.erase(changed.begin() + changedBefore, changed.end());
     }
   }
-  if (!owner) prv_announceNewcomers(conversation, notes);
-  publishChange(conversation, notes);
+  if (!owner) prv_sendConfInvite(conversation, notes);
+  publishConferenceChange(conversation, notes);
 }
 
 // With an owner, the user waits for his consent; without keys for a protected conference, for a key
@@ -188,7 +188,7 @@ void Conferences::conferenceInvitationResponse(const data::JsonReader& body) try
   YUL_LOG(2) << owner_ << ": Failed to handle conferenceInvitationResponse: " << e.what();
 }
 
-void Conferences::publishChange(Conversation& conversation, Notes& notes) {
+void Conferences::publishConferenceChange(Conversation& conversation, Notes& notes) {
   if (notes.empty()) owner_.publisher->publishChanges(conversation);
   for (auto& note : notes) {
     owner_.publisher->publishMessage(conversation, note, &note == &notes.back());

@@ -54,7 +54,7 @@ class Conferences : public yul::Concern<ConversationManager> {
   void sendConfLeave(const std::string& externalId, const data::Pin& sender,
                      const ParticipantMap& others, std::uint32_t reason);
   // Shows what a message changed, with the notes that it left in the chat.
-  void publishChange(data::Conversation& conversation, std::vector<data::TextMessage>& notes);
+  void publishConferenceChange(data::Conversation& conversation, std::vector<data::TextMessage>& notes);
 
   void receiveConfInvite(const EnvelopeIn& envelope, const yul::yul_im::ConfInvite& message,
                          const data::Pin& from);
@@ -81,7 +81,7 @@ class Conferences : public yul::Concern<ConversationManager> {
   bool prv_turnIntoConference(data::Conversation& chat, const char* request);
 
   // conference_announcements.cpp; the newcomers are those whom this handling added or changed.
-  void prv_announceNewcomers(data::Conversation& conversation, const Notes& notes);
+  void prv_sendConfInvite(data::Conversation& conversation, const Notes& notes);
   std::optional<std::string> prv_ownerPinOf(const data::Conversation& conversation);
   void prv_sendProtectedToEach(const yul::yul_im::ConfInvite& invitation,
                                data::Conversation& conversation,

@@ -18,7 +18,7 @@ bool isListed(const Participant& participant) {
 }  // namespace
 
 // "2a000001:Ann,2b000002:Bob,"
-bool Participants::parse(const std::string& list, ParticipantMap& participants,
+bool Participants::parseParticipantList(const std::string& list, ParticipantMap& participants,
                          const data::Pin& sender) {
   const auto refuse = [&](const std::string& reason) {
     YUL_LOG(4) << owner_ << ": Invalid participant list [" << list << "]; " << reason;
@@ -51,7 +51,7 @@ bool Participants::parse(const std::string& list, ParticipantMap& participants,
   return true;
 }
 
-bool Participants::parse(const ProtectedList& list, ParticipantMap& participants,
+bool Participants::parseProtectedParticipants(const ProtectedList& list, ParticipantMap& participants,
                          const data::Pin& sender) {
   for (const auto& entry : list) {
     try {
@@ -72,7 +72,7 @@ bool Participants::parse(const ProtectedList& list, ParticipantMap& participants
   return true;
 }
 
-void Participants::append(const std::vector<Participant>& participants, std::string& list,
+void Participants::appendParticipantList(const std::vector<Participant>& participants, std::string& list,
                           std::vector<RecipientAddress>* addresses) {
   for (const auto& participant : participants) {
     if (!isListed(participant)) continue;
@@ -82,7 +82,7 @@ void Participants::append(const std::vector<Participant>& participants, std::str
   }
 }
 
-void Participants::append(const std::vector<Participant>& participants, ProtectedList& list) {
+void Participants::buildProtectedParticipants(const std::vector<Participant>& participants, ProtectedList& list) {
   auto& keys = core_.db.keyStore();
   for (const auto& participant : participants) {
     if (!isListed(participant)) continue;

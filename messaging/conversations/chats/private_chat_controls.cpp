@@ -48,7 +48,7 @@ void PrivateChats::receivePrivateChatControl(const EnvelopeIn&, const Control& c
     YUL_LOG(2) << owner_
                << ": Failed to lookup existing private chat or participant while processing "
                << control << ": " << e.what();
-    return prv_replyStopped(control, from, WireReason::Error);
+    return prv_replyPrivateStopped(control, from, WireReason::Error);
   }
   if (chat && chat->privateState == PrivateState::Stopped) {
     owner_.removal->removeConversation(*chat, {});
@@ -61,7 +61,7 @@ void PrivateChats::receivePrivateChatControl(const EnvelopeIn&, const Control& c
       if (isParty) return prv_onRequestInChat(control, from, *chat);
       YUL_LOG(5) << owner_ << ": Refusing new private chat request from " << from
                  << "; already in private chat " << *chat;
-      return prv_replyStopped(control, from, WireReason::Busy);
+      return prv_replyPrivateStopped(control, from, WireReason::Busy);
     case Control::State::Stopped:
       data::PrivateChatStoppedCache::add(core_.db, control.conversationId);
       break;
@@ -76,7 +76,7 @@ void PrivateChats::receivePrivateChatControl(const EnvelopeIn&, const Control& c
     YUL_LOG(5) << owner_ << ": Ignoring control message from " << from
                << "for private chat externalId=" << control.conversationId
                << (isKnown ? " when from is not a participant" : " which is unknown");
-    return prv_replyStopped(control, from, WireReason::Expired);
+    return prv_replyPrivateStopped(control, from, WireReason::Expired);
   }
   control.state == Control::State::Accepted ? prv_onAccepted(control, from, *chat)
                                             : prv_onStopped(control, *chat);
@@ -90,7 +90,7 @@ void PrivateChats::prv_onFirstRequest(const Control& control, data::User& from) 
     return;
   }
   auto chat = Conversation::receivePrivate(core_.db, from, control.conversationId);
-  prv_startRequestTimer(chat);
+  prv_startPrivateRequestTimer(chat);
   owner_.publisher->publishConversation(ListMessage::listAdd, chat);
   core_.notifier.privateChatRequested();
   if (!owner_.options.foregroundRequest) return;
@@ -99,7 +99,7 @@ void PrivateChats::prv_onFirstRequest(const Control& control, data::User& from) 
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Failed to create new private chat while processing " << control << ": "
              << e.what();
-  prv_replyStopped(control, from, WireReason::Error);
+  prv_replyPrivateStopped(control, from, WireReason::Error);
 }
 
 void PrivateChats::prv_onRequestInChat(const Control& control, const data::User& from,
@@ -107,19 +107,19 @@ void PrivateChats::prv_onRequestInChat(const Control& control, const data::User&
   const auto& id = control.conversationId;
   const auto fail = [&](const char* what) {
     YUL_LOG(3) << owner_ << ": Failed to apply Requested " << what << " to " << chat;
-    prv_replyStopped(control, from, WireReason::Error);
+    prv_replyPrivateStopped(control, from, WireReason::Error);
   };
   if (chat.privateState == PrivateState::Established) {
-    if (!prv_apply(chat, {.externalId = id})) return fail("as auto-accept");
+    if (!prv_applyPrivateUpdate(chat, {.externalId = id})) return fail("as auto-accept");
     prv_send({from.address()}, Control(id, Control::State::Accepted, {}, {}));
   } else if (isOwn(chat)) {  // both have asked; both keep the greater id
     const auto greater = chat.externalId < id ? std::optional(id) : std::nullopt;
-    if (!prv_apply(chat, {.externalId = greater, .state = PrivateState::Established})) {
+    if (!prv_applyPrivateUpdate(chat, {.externalId = greater, .state = PrivateState::Established})) {
       fail("as implicit Accept");
     }
   } else {
-    if (!prv_apply(chat, {.externalId = id})) return fail("ExternalId update");
-    prv_startRequestTimer(chat);
+    if (!prv_applyPrivateUpdate(chat, {.externalId = id})) return fail("ExternalId update");
+    prv_startPrivateRequestTimer(chat);
   }
 }
 
@@ -128,25 +128,25 @@ void PrivateChats::prv_onAccepted(const Control& control, const data::User& from
   if (!isOwn(chat)) {
     YUL_LOG(5) << owner_ << ": Refusing acceptance of private chat request externalId="
                << control.conversationId << "; local user is not the owner";
-    prv_replyStopped(control, from, WireReason::Expired);
-  } else if (!prv_apply(chat, {.state = PrivateState::Established})) {
+    prv_replyPrivateStopped(control, from, WireReason::Expired);
+  } else if (!prv_applyPrivateUpdate(chat, {.state = PrivateState::Established})) {
     YUL_LOG(3) << owner_ << ": Failed to apply Accepted update to " << chat;
-    prv_replyStopped(control, from, WireReason::Error);
+    prv_replyPrivateStopped(control, from, WireReason::Error);
   }
 }
 
 void PrivateChats::prv_onStopped(const Control& control, Conversation& chat) {
-  if (!prv_apply(chat,
+  if (!prv_applyPrivateUpdate(chat,
                  {.state = PrivateState::Stopped, .stopReason = storedReason(control, chat)})) {
     YUL_LOG(3) << owner_ << ": Failed to apply Stopped update to " << chat;
   }
 }
 
 // Never to a Stopped, or two clients would go on for ever.
-void PrivateChats::prv_replyStopped(const Control& control, const data::User& to,
+void PrivateChats::prv_replyPrivateStopped(const Control& control, const data::User& to,
                                     WireReason::type reason) {
   if (control.state == Control::State::Stopped) return;
-  if (const auto sent = sendStopped(to.address(), control.conversationId, reason)) {
+  if (const auto sent = sendPrivateStopped(to.address(), control.conversationId, reason)) {
     YUL_LOG(5) << owner_ << ": Replied to " << control << " with Stopped/" << reason;
   } else {
     YUL_LOG(3) << owner_ << ": Failed to reply to " << control << " with Stopped/" << reason << ": " << sent.result;

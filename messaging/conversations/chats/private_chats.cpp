@@ -46,7 +46,7 @@ void PrivateChats::startChat(const data::JsonReader& body) {
     const auto& name = core_.profile->displayName;
     prv_send({invitee->address()}, Control(chat.externalId, Control::State::Requested, {},
                                            name.empty() ? std::nullopt : std::optional(name)));
-    prv_startRequestTimer(chat);
+    prv_startPrivateRequestTimer(chat);
   } catch (const db_error& e) {
     YUL_LOG(2) << owner_ << ": Error handling JSON startChat object: conversationUri=" << uri << ": " << e.what();
   } catch (const yul::crypto::crypto_error& e) {
@@ -70,7 +70,7 @@ void PrivateChats::conversationAccept(const data::ConversationUri& uri) try {
     YUL_LOG(4) << owner_ << ignoring << chat << " not owned by the remote party";
     return;
   }
-  if (!prv_apply(chat, {.state = PrivateState::Established})) {
+  if (!prv_applyPrivateUpdate(chat, {.state = PrivateState::Established})) {
     YUL_LOG(3) << owner_ << ": Failed to accept private chat request for " << chat;
     return;
   }
@@ -95,15 +95,15 @@ void PrivateChats::conversationAccept(const data::ConversationUri& uri) try {
              << ": " << e.what();
 }
 
-void PrivateChats::resume() try {
+void PrivateChats::resumePrivateChat() try {
   auto chat = findPrivateChat(core_.db);
   if (!chat) return;
   const auto last = chat->messageTimestamp ? chat->messageTimestamp : chat->timestamp;
   const Duration elapsed(std::max<std::int64_t>(data::nowInMilliseconds() - last * 1000, 0));
   if (chat->privateState == PrivateState::Established) {
-    prv_startInactivityTimer(*chat, elapsed);
+    prv_startPrivateInactivityTimer(*chat, elapsed);
   } else if (chat->privateState == PrivateState::Requested) {
-    prv_startRequestTimer(*chat, elapsed);
+    prv_startPrivateRequestTimer(*chat, elapsed);
   } else {
     YUL_LOG(3) << owner_ << ": Found Stopped private chat; removing";
     owner_.removal->removeConversation(*chat, {});
@@ -116,7 +116,7 @@ PrivateChats::Outcome PrivateChats::prv_send(const std::vector<RecipientAddress>
   return core_.sender.send(control, to, {.detail = static_cast<std::uint32_t>(control.state)});
 }
 
-PrivateChats::Outcome PrivateChats::sendStopped(const RecipientAddress& to, const std::string& externalId,
+PrivateChats::Outcome PrivateChats::sendPrivateStopped(const RecipientAddress& to, const std::string& externalId,
                                WireReason::type reason) {
   return prv_send({to}, Control(externalId, Control::State::Stopped, reason, {}));
 }
@@ -127,7 +127,7 @@ void PrivateChats::publish(const Conversation::PrivateUpdate& update) {
 }
 
 // Only a peer's word comes here as Stopped.
-bool PrivateChats::prv_apply(Conversation& chat, Conversation::PrivateUpdate update) {
+bool PrivateChats::prv_applyPrivateUpdate(Conversation& chat, Conversation::PrivateUpdate update) {
   update.id = chat.id;
   if (!Conversation::updatePrivate(core_.db, update)) return false;
   publish(update);
@@ -135,12 +135,12 @@ bool PrivateChats::prv_apply(Conversation& chat, Conversation::PrivateUpdate upd
     chat.privateState = update.state;
     owner_.removal->removeConversation(chat, {.stoppedByPeer = true});
   } else {
-    prv_startInactivityTimer(chat);
+    prv_startPrivateInactivityTimer(chat);
   }
   return true;
 }
 
-void PrivateChats::prv_startRequestTimer(Conversation& chat, Duration elapsed) {
+void PrivateChats::prv_startPrivateRequestTimer(Conversation& chat, Duration elapsed) {
   const auto timeout = isOwn(chat) ? owner_.options.privateRequestTimeoutOwner
                                    : owner_.options.privateRequestTimeoutPeer;
   if (elapsed >= timeout) {
@@ -151,7 +151,7 @@ void PrivateChats::prv_startRequestTimer(Conversation& chat, Duration elapsed) {
   YUL_LOG(5) << owner_ << ": Started " << *timer_ << " for covId=" << chat.id << " in " << yul::os::durationText(timeout - elapsed);
 }
 
-void PrivateChats::prv_startInactivityTimer(Conversation& chat, Duration elapsed) {
+void PrivateChats::prv_startPrivateInactivityTimer(Conversation& chat, Duration elapsed) {
   const auto timeout = owner_.options.privateInactivityTimeout;
   if (elapsed >= timeout) {
     YUL_LOG(5) << owner_ << ": Found inactive private chat; removing";
@@ -161,7 +161,7 @@ void PrivateChats::prv_startInactivityTimer(Conversation& chat, Duration elapsed
   YUL_LOG(5) << owner_ << ": Started " << *timer_ << " for convId=" << chat.id << " in " << yul::os::durationText(timeout - elapsed);
 }
 
-void PrivateChats::restartInactivityTimer(std::int64_t conversationId) {
+void PrivateChats::restartPrivateInactivityTimer(std::int64_t conversationId) {
   if (!timer_ || conversationId_ != conversationId || timer_->name() != inactivityTimer) return;
   prv_startTimer(inactivityTimer, conversationId, owner_.options.privateInactivityTimeout);
   YUL_LOG(5) << owner_ << ": Restarted " << *timer_ << " for convId=" << conversationId;
@@ -171,10 +171,10 @@ void PrivateChats::prv_startTimer(const char* name, std::int64_t conversationId,
   if (timer_) timer_->cancel();
   conversationId_ = conversationId;
   timer_ = core_.loop.schedule(
-      [this] { yul::guarded(owner_, [this] { prv_timeOut(conversationId_); }); }, name, delay);
+      [this] { yul::guarded(owner_, [this] { prv_privateChatTimedOut(conversationId_); }); }, name, delay);
 }
 
-void PrivateChats::prv_timeOut(std::int64_t conversationId) try {
+void PrivateChats::prv_privateChatTimedOut(std::int64_t conversationId) try {
   YUL_LOG(5) << owner_ << ": Timing out private conversation id=" << conversationId;
   timer_.reset();
   auto chat = Conversation::loadById(core_.db, conversationId);

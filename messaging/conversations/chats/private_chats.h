@@ -28,15 +28,15 @@ class PrivateChats : public yul::Concern<ConversationManager> {
   using Concern::Concern;
   ~PrivateChats();
 
-  void resume();  // what the last run left, or removes it
+  void resumePrivateChat();  // what the last run left, or removes it
 
   // Requests of the user interface.
   // conversationUri, invitee, [requestPrivate], [subject]
   void startChat(const data::JsonReader& body);
   void conversationAccept(const data::ConversationUri& uri);
 
-  void restartInactivityTimer(std::int64_t conversationId);  // something happened in any chat
-  Outcome sendStopped(const yul::yul_im::RecipientAddress& to, const std::string& externalId,
+  void restartPrivateInactivityTimer(std::int64_t conversationId);  // something happened in any chat
+  Outcome sendPrivateStopped(const yul::yul_im::RecipientAddress& to, const std::string& externalId,
                    WireReason::type reason);
   void publish(const data::Conversation::PrivateUpdate& update);
 
@@ -48,11 +48,11 @@ class PrivateChats : public yul::Concern<ConversationManager> {
 
   // private_chats.cpp
   Outcome prv_send(const std::vector<yul::yul_im::RecipientAddress>& to, const Control& control);
-  bool prv_apply(data::Conversation& chat, data::Conversation::PrivateUpdate update);
-  void prv_startRequestTimer(data::Conversation& chat, Duration elapsed = {});
-  void prv_startInactivityTimer(data::Conversation& chat, Duration elapsed = {});
+  bool prv_applyPrivateUpdate(data::Conversation& chat, data::Conversation::PrivateUpdate update);
+  void prv_startPrivateRequestTimer(data::Conversation& chat, Duration elapsed = {});
+  void prv_startPrivateInactivityTimer(data::Conversation& chat, Duration elapsed = {});
   void prv_startTimer(const char* name, std::int64_t conversationId, Duration delay);
-  void prv_timeOut(std::int64_t conversationId);
+  void prv_privateChatTimedOut(std::int64_t conversationId);
 
   // private_chat_controls.cpp; the chat is the one private chat.
   void prv_onFirstRequest(const Control& control, data::User& from);
@@ -60,7 +60,7 @@ class PrivateChats : public yul::Concern<ConversationManager> {
                            data::Conversation& chat);
   void prv_onAccepted(const Control& control, const data::User& from, data::Conversation& chat);
   void prv_onStopped(const Control& control, data::Conversation& chat);
-  void prv_replyStopped(const Control& control, const data::User& to, WireReason::type reason);
+  void prv_replyPrivateStopped(const Control& control, const data::User& to, WireReason::type reason);
 
   std::int64_t conversationId_ = 0;  // of the timer
   std::shared_ptr<yul::io::TimerTask> timer_;

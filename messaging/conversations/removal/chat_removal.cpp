@@ -73,7 +73,7 @@ void MessageRemoval::removeConversation(Conversation& conversation, const Remove
       if (reason == StopReason::Declined) core_.notifier.privateChatAnswered();
     }
     if (!options.stoppedByPeer && !others.empty()) {
-      owner_.privateChats->sendStopped(others.front(), conversation.externalId,
+      owner_.privateChats->sendPrivateStopped(others.front(), conversation.externalId,
                                        wireReasonOf(reason));
     }
   }

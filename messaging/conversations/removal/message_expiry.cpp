@@ -19,17 +19,17 @@ constexpr auto pauseAfterError = 10s;
 MessageExpiry::MessageExpiry(ConversationManager& owner,
                              const ConversationManager::Neighbours& core)
     : Concern(owner, core) {
-  schedule();
+  scheduleMessageExpiry();
 }
 
 MessageExpiry::~MessageExpiry() {
   if (timer_) timer_->cancel();
 }
 
-void MessageExpiry::schedule() { prv_schedule(0ms); }
+void MessageExpiry::scheduleMessageExpiry() { prv_schedule(0ms); }
 
 void MessageExpiry::expect(std::int64_t time) {
-  if (!timer_ || time < dueTime_) schedule();
+  if (!timer_ || time < dueTime_) scheduleMessageExpiry();
 }
 
 void MessageExpiry::prv_schedule(std::chrono::milliseconds leastDelay) try {
@@ -57,7 +57,7 @@ void MessageExpiry::prv_onTimer(std::int64_t messageId) {
   bool hasFailed = true;
   yul::guarded(owner_, [&] {
     try {
-      prv_expire(messageId);
+      prv_expireMessage(messageId);
       hasFailed = false;
     } catch (const db_error& e) {
       YUL_LOG(2) << owner_ << ": Failed to load expired message: " << e.what();
@@ -67,7 +67,7 @@ void MessageExpiry::prv_onTimer(std::int64_t messageId) {
 }
 
 // While older messages remain it stays due, and comes again.
-void MessageExpiry::prv_expire(std::int64_t messageId) {
+void MessageExpiry::prv_expireMessage(std::int64_t messageId) {
   YUL_LOG(7) << owner_ << ": Expiring TextMessageId " << messageId;
   auto message = ifFound([&] { return data::TextMessage::loadById(core_.db, messageId); });
   if (!message) return;

@@ -18,13 +18,13 @@ class MessageExpiry : public yul::Concern<ConversationManager> {
   MessageExpiry(ConversationManager& owner, const ConversationManager::Neighbours& core);
   ~MessageExpiry();
 
-  void schedule();                 // waits for the next one
+  void scheduleMessageExpiry();                 // waits for the next one
   void expect(std::int64_t time);  // of a new message, which may be the next
 
  private:
   void prv_schedule(std::chrono::milliseconds leastDelay);
   void prv_onTimer(std::int64_t messageId);
-  void prv_expire(std::int64_t messageId);
+  void prv_expireMessage(std::int64_t messageId);
 
   std::int64_t dueTime_ = 0;  // seconds since the epoch
   std::shared_ptr<yul::io::TimerTask> timer_;

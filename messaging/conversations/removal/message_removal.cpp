@@ -86,7 +86,7 @@ bool MessageRemoval::deleteMessageContents(TextMessage& message, bool quiet) try
   return false;
 }
 
-void MessageRemoval::prv_markDeleted(TextMessage& message) try {
+void MessageRemoval::prv_markMessageDeleted(TextMessage& message) try {
   message.markDeleted(core_.db);
   deleteMessageContents(message, false);
   owner_.publisher->republish(message);
@@ -95,13 +95,13 @@ void MessageRemoval::prv_markDeleted(TextMessage& message) try {
 }
 
 void MessageRemoval::markMessagesDeleted(std::vector<TextMessage>& messages) {
-  for (auto& message : messages) prv_markDeleted(message);
+  for (auto& message : messages) prv_markMessageDeleted(message);
 }
 
 void MessageRemoval::deleteMessage(const data::ConversationUri& conversation,
                                    std::uint64_t ordinal) try {
   auto message = TextMessage::loadByConversationUriAndOrdinal(core_.db, conversation, ordinal);
-  prv_markDeleted(message);
+  prv_markMessageDeleted(message);
 } catch (const data::not_found&) {
   YUL_LOG(4) << owner_ << ": Ignoring request to delete message id=" << ordinal
              << " that does not exist";

@@ -53,7 +53,7 @@ class MessageRemoval : public yul::Concern<ConversationManager> {
   struct Removed;  // what went with messages; removed.h
 
   // message_removal.cpp
-  void prv_markDeleted(data::TextMessage& message);
+  void prv_markMessageDeleted(data::TextMessage& message);
   void prv_publish(const Removed& removed);
 
   // histories.cpp

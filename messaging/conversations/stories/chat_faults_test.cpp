@@ -26,6 +26,10 @@ TEST_F(FailingDatabase, ATextThatItsReaderCantStoreFailsAndGoesAgain) {
   refuse(bob, "update on Conversations");
   const auto id = write(ann, chat.own, "fragile");
   reaches(ann, id, "Failed");
+  ann.say(
+      R"({"requestListAdd":{"type":"location","elements":[{"uiId":"here","latitude":"48.85","longitude":"2.35"}]}})");
+  ann.say(R"({"locationSend":{"uiId":"here","to":["$"]}})", chat.own);
+  reaches(ann, ann.seesIn("message", R"({"type":"Location"})")["id"].text(), "Failed");
   EXPECT_TRUE(isSilent(bob));
 
   repair(bob);

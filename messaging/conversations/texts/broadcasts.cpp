@@ -81,7 +81,7 @@ void Sending::prv_sendIndividually(data::User& contact, const Draft& draft) try 
   const auto metaData = owner_.ephemeral->makeTimed(message, draft.viewTime);
   transaction.commit();
 
-  if (metaData && !chat.isAdded) owner_.ephemeral->publish(ListMessage::listAdd, *metaData);
+  if (metaData && !chat.isAdded) owner_.ephemeral->emitEphemeralMetaData(ListMessage::listAdd, *metaData);
   YUL_LOG(6) << owner_ << ": Sending individual broadcast message to pre-2.5 " << contact;
   sendTextMessage(chat, party, message);
   if (chat.isShownAgain) {
@@ -112,7 +112,7 @@ void Sending::prv_addHistoryEntry(const data::User& contact, const Draft& draft,
   transaction.commit();
 
   if (chat->isHidden()) return owner_.removal->releaseDroppedMessages(message.removedMessages);
-  if (metaData) owner_.ephemeral->publish(ListMessage::listAdd, *metaData);
+  if (metaData) owner_.ephemeral->emitEphemeralMetaData(ListMessage::listAdd, *metaData);
   owner_.publisher->publishMessage(*chat, message);
 } catch (const db_error& e) {
   YUL_LOG(4) << owner_ << ": Error injecting broadcast message history entry for " << contact

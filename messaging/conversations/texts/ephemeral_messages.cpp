@@ -88,7 +88,7 @@ void EphemeralMessages::sendUpdate(const data::Pin& to, const std::string& token
                     RecipientAddress(to.text()));
 }
 
-void EphemeralMessages::publish(ListMessage::type kind, const EphemeralMetaData& metaData,
+void EphemeralMessages::emitEphemeralMetaData(ListMessage::type kind, const EphemeralMetaData& metaData,
                                 const kmxds::SendArgs& args) {
   sendList(core_.ui, kind, kmxds::list::ephemeralMetaData, std::span(&metaData, 1), args);
 }
@@ -105,7 +105,7 @@ void EphemeralMessages::receiveEphemeralMessageUpdate(
   }
   const bool wasViewed = metaData.isViewed;
   metaData.update(core_.db, update.viewed, std::nullopt, update.screenshot);
-  publish(ListMessage::listChange, metaData);
+  emitEphemeralMetaData(ListMessage::listChange, metaData);
   if (wasViewed || !metaData.isViewed) return;
 
   std::vector<data::TextMessage::StateUpdate> updates;

@@ -40,7 +40,7 @@ class EphemeralMessages : public yul::Concern<ConversationManager> {
 
   // Tells the sender of one that it was viewed, or photographed.
   void sendUpdate(const data::Pin& to, const std::string& token, bool screenshot, bool viewed);
-  void publish(kmxds::ListMessage::type kind, const data::EphemeralMetaData& metaData,
+  void emitEphemeralMetaData(kmxds::ListMessage::type kind, const data::EphemeralMetaData& metaData,
                const kmxds::SendArgs& args = {});
 
   void receiveEphemeralMessageUpdate(const EnvelopeIn& envelope,

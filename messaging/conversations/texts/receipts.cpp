@@ -50,7 +50,7 @@ void Receipts::receiveReadReceipt(const EnvelopeIn& envelope, const ReadReceipt&
     std::vector<TextMessage::StateUpdate> updates;
     RecipientState::markReadForPin(core_.db, core_.stats, from, message->id, updates);
     owner_.publisher->publishStateUpdates(updates);
-    owner_.privateChats->restartInactivityTimer(message->conversationId);
+    owner_.privateChats->restartPrivateInactivityTimer(message->conversationId);
   } catch (const db_error& e) {
     YUL_LOG(2) << owner_ << ": Error processing " << receipt << " from " << from << ": "
                << e.what();
@@ -121,7 +121,7 @@ void Receipts::messageStatus(const data::JsonReader& body) {
 void Receipts::markRead(const data::ConversationUri& uri,
                         std::optional<std::uint64_t> ordinal) try {
   const auto conversation = Conversation::loadByUri(core_.db, uri);
-  owner_.privateChats->restartInactivityTimer(conversation.id);
+  owner_.privateChats->restartPrivateInactivityTimer(conversation.id);
   if (!ordinal) ordinal = TextMessage::maxInboundOrdinal(core_.db, uri);
   auto read = TextMessage::markInboundRead(core_.db, uri, *ordinal);
   if (read.empty()) return;

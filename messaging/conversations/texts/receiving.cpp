@@ -113,7 +113,7 @@ class Arrival : public yul::Concern<ConversationManager> {
 };
 
 bool Arrival::prv_findConversation() {
-  if (text_.participants && !owner_.participants->parse(*text_.participants, members_, from_)) {
+  if (text_.participants && !owner_.participants->parseParticipantList(*text_.participants, members_, from_)) {
     YUL_LOG(4) << owner_ << ": Invalid participants field in " << logged_ << "; ignoring.";
     throw hvx::not_delivered("Invalid participants");
   }
@@ -159,7 +159,7 @@ bool Arrival::prv_leaveUnknownConference(const char* kind) {
 }
 
 bool Arrival::prv_answerExpired() {
-  owner_.privateChats->sendStopped(RecipientAddress(from_.text()), *text_.convId,
+  owner_.privateChats->sendPrivateStopped(RecipientAddress(from_.text()), *text_.convId,
                                    PrivateChats::WireReason::Expired);
   return false;
 }
@@ -245,7 +245,7 @@ bool Arrival::prv_store() try {
   }
   if (!prv_storeMessage()) return false;
   if (const auto metaData = owner_.receiving->addEphemeralMetaData(*message_, envelope_)) {
-    owner_.ephemeral->publish(ListMessage::listAdd, *metaData);
+    owner_.ephemeral->emitEphemeralMetaData(ListMessage::listAdd, *metaData);
   }
   transaction.commit();
   sender_->keep();

@@ -66,7 +66,7 @@ void Sending::prv_sendToConversation(const protocol::ChatUri& to, Draft draft,
   const auto metaData = owner_.ephemeral->makeTimed(message, draft.viewTime);
   transaction.commit();
 
-  if (metaData) owner_.ephemeral->publish(ListMessage::listAdd, *metaData);
+  if (metaData) owner_.ephemeral->emitEphemeralMetaData(ListMessage::listAdd, *metaData);
   sendTextMessage(conversation, participants, message, context ? &*context : nullptr);
   owner_.removal->markMessagesDeleted(ended);
 } catch (const db_error& e) {
@@ -137,7 +137,7 @@ void Sending::sendTextMessage(Conversation& conversation,
                        message.type == MessageType::Ping ? std::string(pingText) : message.content,
                        message.senderDisplayName, conversation.type());
   text.convId = conversation.externalId;
-  owner_.participants->append(message.isNew ? participants : all, text.participants.emplace());
+  owner_.participants->appendParticipantList(message.isNew ? participants : all, text.participants.emplace());
   if (message.type == MessageType::Broadcast) text.isBroadcast = true;
   if (conversation.has(Conversation::SubjectDirty)) {
     text.subject = conversation.subject.empty() ? std::string(emptySubject) : conversation.subject;

@@ -27,7 +27,7 @@ void Typing::typingNotification(const data::JsonReader& body) {
   }
   try {
     const auto conversation = Conversation::loadByUri(core_.db, uri);
-    owner_.privateChats->restartInactivityTimer(conversation.id);
+    owner_.privateChats->restartPrivateInactivityTimer(conversation.id);
     if (conversation.has(Conversation::Private) || prv_isLively(conversation)) {
       prv_send(conversation);
     }
@@ -95,7 +95,7 @@ bool Typing::receiveTypingNotification(const NotificationDataBlob& message,
     if (Participant::loadByConversationAndUser(core_.db, conversation, from).state ==
         Participant::State::Active) {
       users.update({conversation.uri, from.uri()}, isTyping);
-      owner_.privateChats->restartInactivityTimer(conversation.id);
+      owner_.privateChats->restartPrivateInactivityTimer(conversation.id);
     }
   } catch (const db_error& e) {
     YUL_LOG(levelOf(e, 5, 3)) << owner_ << ": Ignoring typing notification from " << from << ": "

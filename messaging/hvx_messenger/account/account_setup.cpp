@@ -42,7 +42,7 @@ AccountSetup::AccountSetup(HvxMessenger& owner, const HvxMessenger::Neighbours& 
     : Concern(owner, core), lastState_(core.profile.setupState()) {}
 
 void AccountSetup::doServerRequests() {
-  checkStateChange();
+  checkSetupStateChange();
   switch (lastState_) {
     case SyncState::NotRequested:
       return prv_beforeConsent();
@@ -50,7 +50,7 @@ void AccountSetup::doServerRequests() {
       return prv_afterConsent();
     case SyncState::Success:
       if (core_.profile->isRegistered) return prv_upkeep();
-      if (!prv_waitForQaidToken()) report(owner_.registration->sendReRegistration());
+      if (!prv_waitForQaidToken()) reportSetupResult(owner_.registration->sendReRegistrationRequest());
       return;
     case SyncState::Error:
     case SyncState::Disabled:
@@ -67,9 +67,9 @@ void AccountSetup::prv_beforeConsent() {
   if (profile.isWhitelabel()) {
     if (profile.pin() == data::Pin() && !profile->storedPin) core_.bus.registrationRequest(false);
   } else if (profile->keyNegoEncryptionKey.empty()) {
-    report(owner_.keyNegotiation->start());
+    reportSetupResult(owner_.keyNegotiation->sendKeyNegoNego());
   } else if (!profile->registrationId) {
-    report(owner_.registration->sendQaidAuthentication());
+    reportSetupResult(owner_.registration->sendQaidAuthenticationRequest());
   }
 }
 
@@ -85,15 +85,15 @@ bool AccountSetup::prv_register() {
     if (profile.pin() != data::Pin()) return true;
     core_.bus.registrationRequest(true);
   } else if (!profile->migrationEmailAddress.empty()) {
-    report(profile->migrationPin ? registration.sendRecoveryRegistration()
-                                 : owner_.emailMigration->sendAuthenticationRequest());
+    reportSetupResult(profile->migrationPin ? registration.sendRecoveryRegistrationRequest()
+                                 : owner_.emailMigration->sendEmailAuthenticationRequest());
   } else if (!profile->registrationId && !registration.hasMigrationData()) {
-    report(registration.sendNewRegistration());
+    reportSetupResult(registration.sendNewRegistrationRequest());
   } else if (!profile->isRegistered) {
-    report(registration.sendReRegistration());
+    reportSetupResult(registration.sendReRegistrationRequest());
   } else {
     prv_pokePolicies();
-    if (!profile->isProfileSetup) report(owner_.serverProfile->sendGet());
+    if (!profile->isProfileSetup) reportSetupResult(owner_.serverProfile->sendUserProfileGetRequest());
     return true;
   }
   return false;
@@ -102,11 +102,11 @@ bool AccountSetup::prv_register() {
 void AccountSetup::prv_bringAccountHere() {
   const auto& profile = core_.profile;
   if (!profile.isContactListSetUp()) {
-    if (!owner_.contactList->processRequests()) fail(SetupError::TemporaryServerError);
+    if (!owner_.contactList->processContactListRequests()) fail(SetupError::TemporaryServerError);
   } else if (!profile->restoreFile.empty()) {
     return prv_restoreBackup();
   } else if (profile->migrationPin) {
-    report(owner_.deviceSwitching->start());
+    reportSetupResult(owner_.deviceSwitching->sendDeviceSwitch());
   }
   guarded(owner_, [&] { core_.bus.doAvatarRequests(); });
 }
@@ -134,8 +134,8 @@ void AccountSetup::prv_restoreBackup() {
 
 // When one fails, those behind it still have their turn.
 void AccountSetup::prv_upkeep() {
-  guarded(owner_, [&] { owner_.serverProfile->sendUpdate(); });
-  guarded(owner_, [&] { owner_.contactList->processRequests(); });
+  guarded(owner_, [&] { owner_.serverProfile->sendUserProfileUpdateRequest(); });
+  guarded(owner_, [&] { owner_.contactList->processContactListRequests(); });
   guarded(owner_, [&] { core_.bus.doRequests(); });
   guarded(owner_, [&] { core_.goods.startTransfers(); });
   guarded(owner_, [&] { core_.goods.startContentUpdateCheck(); });
@@ -167,7 +167,7 @@ bool AccountSetup::prv_waitForQaidToken() {
   return true;
 }
 
-void AccountSetup::checkStateChange() {
+void AccountSetup::checkSetupStateChange() {
   const auto state = core_.profile.setupState();
   const auto before = std::exchange(lastState_, state);
   if (state == before) return;
@@ -237,7 +237,7 @@ void AccountSetup::fail(SetupError::type error, std::optional<std::int32_t> resu
   core_.uiMessenger.setup->setupFailed(error, resultCode, force);
 }
 
-void AccountSetup::report(SetupFailure ofSending) {
+void AccountSetup::reportSetupResult(SetupFailure ofSending) {
   if (!ofSending) return;
   const bool isOffline =
       ofSending == SetupError::PermanentServerError && !core_.transport.isConnected();

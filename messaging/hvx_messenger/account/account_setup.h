@@ -23,7 +23,7 @@ class AccountSetup : public yul::Concern<HvxMessenger> {
   void doServerRequests();
 
   // Tells all that depend on it when the set-up has moved on.
-  void checkStateChange();
+  void checkSetupStateChange();
 
   // The profile service's answer to a registration; none for success.
   void onRegistrationResult(SetupFailure failure);
@@ -35,7 +35,7 @@ class AccountSetup : public yul::Concern<HvxMessenger> {
   // Tells the user, unless the account is set up. Some errors start the set-up anew.
   void fail(SetupError::type error, std::optional<std::int32_t> resultCode = {},
             bool force = false);
-  void report(SetupFailure ofSending);  // the same, for a request that couldn't be sent
+  void reportSetupResult(SetupFailure ofSending);  // the same, for a request that couldn't be sent
 
  private:
   void prv_beforeConsent();

@@ -19,7 +19,7 @@ namespace kmx::core {
 
 using namespace yul::yul_im;
 
-SetupFailure DeviceSwitching::start() {
+SetupFailure DeviceSwitching::sendDeviceSwitch() {
   const auto& profile = core_.profile;
   if (!profile->registrationId || !profile->migrationPin) {
     YUL_LOG(2) << owner_ << ": Can't send DeviceSwitch without a registrationId and migrationPin";
@@ -90,7 +90,7 @@ void DeviceSwitching::receiveDeviceSwitchConfirm(const EnvelopeIn& envelope,
 
   std::vector<data::Contact> contact;
   try {
-    contact.emplace_back(core_.db, *owner_.knownSender(from, envelope, claimedId));
+    contact.emplace_back(core_.db, *owner_.getSenderUser(from, envelope, claimedId));
   } catch (const yul::db::db_error& error) {
     YUL_LOG(dynamic_cast<const data::not_found*>(&error) ? 4 : 2)
         << owner_ << ": Could not retrieve contact for " << from << ": " << error.what();
@@ -103,7 +103,7 @@ void DeviceSwitching::receiveDeviceSwitchConfirm(const EnvelopeIn& envelope,
     auto moved = broadcast.ownProfile();
     moved.personalMessage = profile->migrationPersonalMessage;
     moved.pcid.reset();
-    broadcast.sendProfile({contact[0].user.address()}, NotificationSource::User, moved);
+    broadcast.makeProfileNotification({contact[0].user.address()}, NotificationSource::User, moved);
   }
   broadcast.sendNewContactNotifications(contact);
   if (claimedId) {
@@ -112,7 +112,7 @@ void DeviceSwitching::receiveDeviceSwitchConfirm(const EnvelopeIn& envelope,
                               false, {}, true);
   }
   if (announces) {
-    broadcast.sendProfile({contact[0].user.address()}, NotificationSource::Client,
+    broadcast.makeProfileNotification({contact[0].user.address()}, NotificationSource::Client,
                           broadcast.ownProfile());
   }
 }

@@ -21,7 +21,7 @@ class DeviceSwitching : public yul::Concern<HvxMessenger> {
 
   // On the new device. Contacts with old clients hear of it from here and confirm it, the others
   // from the server.
-  SetupFailure start();
+  SetupFailure sendDeviceSwitch();
   void receiveDeviceSwitchResponse(const EnvelopeIn& envelope,
                                    const yul::yul_im::DeviceSwitchResponse& message,
                                    const yul::hvx::Endpoint& from);

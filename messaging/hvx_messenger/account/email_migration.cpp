@@ -41,7 +41,7 @@ std::optional<std::string> EmailMigration::encryptAddress(std::string_view reque
   return owner_.keyNegotiation->encrypt(address, "email=*sensitive*", request);
 }
 
-SetupFailure EmailMigration::sendAuthenticationRequest() {
+SetupFailure EmailMigration::sendEmailAuthenticationRequest() {
   YUL_LOG(6) << owner_ << ": sendEmailAuthenticationRequest email=*sensitive*";
   const auto& token = core_.profile->migrationEmailAuthToken;
   const auto request = makeRequest(owner_, core_.profile,
@@ -94,7 +94,7 @@ void EmailMigration::receiveEmailAuthenticationResponse(const EnvelopeIn&,
 
 void EmailMigration::prv_requestMail() {
   if (!listener_ && makeListener) {
-    listener_ = makeListener([this](const std::string& token) { yul::guarded(owner_, [&] { prv_recordToken(token); }); });
+    listener_ = makeListener([this](const std::string& token) { yul::guarded(owner_, [&] { prv_recordEmailMigrationToken(token); }); });
   }
   if (!listener_) {
     YUL_LOG(2) << owner_ << ": Failed to construct EmailMigrationClient";
@@ -112,12 +112,12 @@ void EmailMigration::prv_requestMail() {
   listener_->expect(time);
   request->emailSubject = core_.profile->migrationEmailSubject;
   request->emailBody = core_.profile->migrationEmailBody + "\n\n" + time + '\n';
-  if (owner_.requests->send(*request, true) > OutstandingRequests::Result::Queued) {
+  if (owner_.requests->sendYulImServerRequest(*request, true) > OutstandingRequests::Result::Queued) {
     owner_.setup->fail(SetupError::TemporaryServerError);
   }
 }
 
-void EmailMigration::prv_recordToken(const std::string& token) {
+void EmailMigration::prv_recordEmailMigrationToken(const std::string& token) {
   // It is our caller, and has to outlive the call.
   core_.loop.schedule([done = std::move(listener_)] {}, "Deleting EmailMigrationListener", {});
   if (token.empty()) {

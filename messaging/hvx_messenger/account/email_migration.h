@@ -32,7 +32,7 @@ class EmailMigration : public yul::Concern<HvxMessenger> {
  public:
   using Concern::Concern;
 
-  SetupFailure sendAuthenticationRequest();  // with the token, once there is one
+  SetupFailure sendEmailAuthenticationRequest();  // with the token, once there is one
   std::optional<std::string> encryptAddress(std::string_view request) const;
 
   void receiveEmailAuthenticationResponse(const EnvelopeIn& envelope,
@@ -43,7 +43,7 @@ class EmailMigration : public yul::Concern<HvxMessenger> {
 
  private:
   void prv_requestMail();
-  void prv_recordToken(const std::string& token);
+  void prv_recordEmailMigrationToken(const std::string& token);
   void prv_recordOldPin(const std::optional<std::string>& encrypted);
 
   std::shared_ptr<EmailMigrationListener> listener_;

@@ -14,7 +14,7 @@ namespace kmx::core {
 
 using yul::hvx::Endpoint;
 
-SetupFailure KeyNegotiation::start() {
+SetupFailure KeyNegotiation::sendKeyNegoNego() {
   if (negotiation_) {
     YUL_LOG(5) << owner_ << ": KeyNego in progress, Nego will not be sent";
     return {};
@@ -30,7 +30,7 @@ SetupFailure KeyNegotiation::start() {
   const Endpoint to{core_.profile.relayServiceAddress(), {}};
   YUL_LOG(5) << owner_ << ": Sending KeyNego Nego to " << to;
   YUL_LOG(7) << owner_ << ": Sending to " << to << ":\n" << nego;
-  const auto id = prv_send("KeyNego Nego", to, payload);
+  const auto id = prv_sendKeyNegoMessage("KeyNego Nego", to, payload);
   if (!id) return SetupError::PermanentServerError;
   negotiation_ = Negotiation{.start = Clock::now(), .negoId = id};
   return {};
@@ -45,7 +45,7 @@ void KeyNegotiation::clear(bool force, Clock::time_point now) {
              << waited / std::chrono::seconds(1) << " seconds ago, so it can be retried";
 }
 
-void KeyNegotiation::receive(const yul::hvx::MessageIn& message) {
+void KeyNegotiation::receiveKeyNego(const yul::hvx::MessageIn& message) {
   if (yul::pin::isValid(message.from.address)) {
     YUL_LOG(4) << owner_ << ": Ignoring KEYNEGO from " << message.from << "; must be from a server";
   } else if (!negotiation_) {
@@ -79,10 +79,10 @@ void KeyNegotiation::prv_receiveSerx(const yul::hvx::MessageIn& message) {
     YUL_LOG(2) << owner_ << ": Can't record SUID resulting from KeyNego";
     return owner_.setup->fail(SetupError::PermanentServerError);
   }
-  owner_.setup->report(prv_sendDevy(*serx));
+  owner_.setup->reportSetupResult(prv_sendKeyNegoDevy(*serx));
 }
 
-SetupFailure KeyNegotiation::prv_sendDevy(const key_nego::Serx& serx) {
+SetupFailure KeyNegotiation::prv_sendKeyNegoDevy(const key_nego::Serx& serx) {
   const auto draw = [&](std::string& key, const char* name) {
     try {
       core_.crypto.randomBytes(32, key);
@@ -110,7 +110,7 @@ SetupFailure KeyNegotiation::prv_sendDevy(const key_nego::Serx& serx) {
     YUL_LOG(2) << owner_ << ": Unable to send KeyNego Devy: " << error.what();
     return SetupError::PermanentServerError;
   }
-  if (!prv_send("KeyNego Devy", to, payload)) return SetupError::PermanentServerError;
+  if (!prv_sendKeyNegoMessage("KeyNego Devy", to, payload)) return SetupError::PermanentServerError;
   negotiation_->key = key;
   return {};
 }
@@ -130,7 +130,7 @@ void KeyNegotiation::prv_complete(const Endpoint& from) {
   owner_.setup->doServerRequests();
 }
 
-void KeyNegotiation::onDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
+void KeyNegotiation::onKeyNegoDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
   YUL_LOG(6) << owner_ << ": Received " << info;
   owner_.serviceState->onDeliveryInfo(info, yul::hvx::content_type::keyNego);
   if (info.status != yul::hvx::DeliveryInfo::Status::Error) return;
@@ -160,10 +160,10 @@ void KeyNegotiation::checkServiceDisabled() {
   const Endpoint to{core_.profile.relayServiceAddress(), {}};
   YUL_LOG(4) << owner_
              << ": Checking if KMX Service is still disabled; sending empty KeyNego Nego to " << to;
-  if (prv_send("empty KeyNego Nego", to, "")) lastDisabledCheck_ = now;
+  if (prv_sendKeyNegoMessage("empty KeyNego Nego", to, "")) lastDisabledCheck_ = now;
 }
 
-std::optional<std::uint32_t> KeyNegotiation::prv_send(const char* name, const Endpoint& to,
+std::optional<std::uint32_t> KeyNegotiation::prv_sendKeyNegoMessage(const char* name, const Endpoint& to,
                                                       std::string_view payload) {
   auto message = yul::hvx::MessageOut::toEndpoint(to, core_.ids.next(), payload);
   message.mode = yul::hvx::DeliveryInfoMode::Acked;

@@ -22,11 +22,11 @@ class KeyNegotiation : public yul::Concern<HvxMessenger> {
 
   using Concern::Concern;
 
-  SetupFailure start();  // unless one is under way
+  SetupFailure sendKeyNegoNego();  // unless one is under way
   // Forgets one without an answer: when it has waited too long, or with force at once.
   void clear(bool force, Clock::time_point now);
-  void receive(const yul::hvx::MessageIn& message);
-  void onDeliveryInfo(const yul::hvx::DeliveryInfo& info);
+  void receiveKeyNego(const yul::hvx::MessageIn& message);
+  void onKeyNegoDeliveryInfo(const yul::hvx::DeliveryInfo& info);
 
   // Finds out whether a disabled service is back.
   void checkServiceDisabled();
@@ -45,10 +45,10 @@ class KeyNegotiation : public yul::Concern<HvxMessenger> {
   };
 
   void prv_receiveSerx(const yul::hvx::MessageIn& message);
-  SetupFailure prv_sendDevy(const key_nego::Serx& serx);
+  SetupFailure prv_sendKeyNegoDevy(const key_nego::Serx& serx);
   void prv_complete(const yul::hvx::Endpoint& from);
   // The id of the relay message; none when it wasn't sent.
-  std::optional<std::uint32_t> prv_send(const char* name, const yul::hvx::Endpoint& to,
+  std::optional<std::uint32_t> prv_sendKeyNegoMessage(const char* name, const yul::hvx::Endpoint& to,
                                         std::string_view payload);
 
   std::optional<Negotiation> negotiation_;

@@ -23,7 +23,7 @@ std::int32_t OutstandingRequests::nextId() const {
   return static_cast<std::int32_t>(core_.ids.next());
 }
 
-OutstandingRequests::Result::type OutstandingRequests::send(
+OutstandingRequests::Result::type OutstandingRequests::sendYulImServerRequest(
     const yul::yul_im::ServerMessageTle& request, bool allowUnregistered) {
   const auto type = static_cast<MessageType>(request.type());
   if (outstanding_.contains(type)) return Result::MessageOutstanding;
@@ -50,7 +50,7 @@ OutstandingRequests::Result::type OutstandingRequests::send(
 
 bool OutstandingRequests::ensureSent(const yul::yul_im::ServerMessageTle& request,
                                      bool allowUnregistered) {
-  const auto result = send(request, allowUnregistered);
+  const auto result = sendYulImServerRequest(request, allowUnregistered);
   return result <= Result::Queued || result == Result::MessageOutstanding;
 }
 
@@ -84,7 +84,7 @@ void OutstandingRequests::forgetType(MessageType type) {
   }
 }
 
-void OutstandingRequests::clear(bool force, Clock::time_point now) {
+void OutstandingRequests::clearOutstandingRequests(bool force, Clock::time_point now) {
   for (const auto& [type, request] : std::map(outstanding_)) {
     if (!request.sentTime) continue;
     const auto waited = now - *request.sentTime;

@@ -37,7 +37,7 @@ class OutstandingRequests : public yul::Concern<HvxMessenger> {
   std::int32_t nextId() const;
 
   // Sends nothing but MessageOutstanding while there is one of the type.
-  Result::type send(const yul::yul_im::ServerMessageTle& request, bool allowUnregistered);
+  Result::type sendYulImServerRequest(const yul::yul_im::ServerMessageTle& request, bool allowUnregistered);
   // The same; answers whether one of its type is on its way now, this or an earlier one.
   bool ensureSent(const yul::yul_im::ServerMessageTle& request, bool allowUnregistered);
 
@@ -52,7 +52,7 @@ class OutstandingRequests : public yul::Concern<HvxMessenger> {
   void forgetType(MessageType type);
   // Forgets those that have waited too long, or with force all that have left the queue; and the
   // negotiation of a key.
-  void clear(bool force, Clock::time_point now = Clock::now());
+  void clearOutstandingRequests(bool force, Clock::time_point now = Clock::now());
 
  private:
   std::map<MessageType, ServerRequest> outstanding_;

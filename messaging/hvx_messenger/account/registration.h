@@ -19,10 +19,10 @@ class Registration : public yul::Concern<HvxMessenger> {
 
   bool hasMigrationData() const;  // an account's id and key, from the file of an old device
 
-  SetupFailure sendQaidAuthentication();
-  SetupFailure sendNewRegistration();
-  SetupFailure sendReRegistration();
-  SetupFailure sendRecoveryRegistration();  // for the account of an e-mail address
+  SetupFailure sendQaidAuthenticationRequest();
+  SetupFailure sendNewRegistrationRequest();
+  SetupFailure sendReRegistrationRequest();
+  SetupFailure sendRecoveryRegistrationRequest();  // for the account of an e-mail address
 
   void receiveQaidAuthenticationResponse(const EnvelopeIn& envelope,
                                          const yul::yul_im::QaidAuthenticationResponse& message,
@@ -65,7 +65,7 @@ class Registration : public yul::Concern<HvxMessenger> {
   void prv_checkTokenRefused(ResultCode::type code, const std::string& request);
   bool prv_storeRegistration(bool isNew, const data::Profile::Changes& changes);
   bool prv_isForThisDevice(const yul::yul_im::ReRegistrationRequest& message) const;
-  bool prv_applyServerAddress(data::Profile::Changes& changes, const Address& address) const;
+  bool prv_applyRegisteredServerAddress(data::Profile::Changes& changes, const Address& address) const;
   void prv_logServerAddress(std::string_view message, const Address& address, bool isUsable) const;
 };
 

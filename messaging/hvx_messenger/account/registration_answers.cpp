@@ -173,7 +173,7 @@ void Registration::receiveRegistrationResponse(const EnvelopeIn& envelope,
   changes.migrationRegistrationId.emplace();
   if (isNew) changes.isProfileSetup = true;
   const Address address{message.registeredGUID, message.registeredSUID, from};
-  const bool isUsable = prv_applyServerAddress(changes, address);
+  const bool isUsable = prv_applyRegisteredServerAddress(changes, address);
   if (!prv_storeRegistration(isNew, changes)) {
     return owner_.setup->fail(SetupError::TemporaryServerError);
   }
@@ -232,7 +232,7 @@ void Registration::receiveReRegistrationRequest(const EnvelopeIn&,
   if (!prv_isForThisDevice(message)) return;
   data::Profile::Changes changes;
   const Address address{message.registeredGUID, message.registeredSUID, from};
-  const bool isUsable = prv_applyServerAddress(changes, address);
+  const bool isUsable = prv_applyRegisteredServerAddress(changes, address);
   if (!core_.profile.update(changes)) {
     YUL_LOG(2) << owner_ << ": Can't record GUID and SUID for re-registration";
     return;
@@ -273,7 +273,7 @@ bool Registration::prv_isForThisDevice(const ReRegistrationRequest& message) con
 }
 
 // False for one at a relay service that we don't know; then the sender's own has to do.
-bool Registration::prv_applyServerAddress(data::Profile::Changes& changes,
+bool Registration::prv_applyRegisteredServerAddress(data::Profile::Changes& changes,
                                           const Address& address) const {
   const auto isKnown = [&](const std::string& guid) {
     return std::ranges::count(owner_.options.guids, guid) > 0;

@@ -29,7 +29,7 @@ bool Registration::hasMigrationData() const {
          !core_.profile->migrationEncryptedRegistrationKey.empty();
 }
 
-SetupFailure Registration::sendQaidAuthentication() {
+SetupFailure Registration::sendQaidAuthenticationRequest() {
   Credentials who;
   if (const auto failure = prv_credentials("QaidAuthenticationRequest", who)) return failure;
   return prv_send(
@@ -37,7 +37,7 @@ SetupFailure Registration::sendQaidAuthentication() {
       SetupError::PermanentServerError);
 }
 
-SetupFailure Registration::sendNewRegistration() {
+SetupFailure Registration::sendNewRegistrationRequest() {
   Credentials who;
   if (const auto failure = prv_credentials("NewRegistrationRequest", who)) return failure;
   if (!prv_newPassword()) return SetupError::PermanentServerError;
@@ -69,7 +69,7 @@ bool Registration::prv_newPassword() {
   return false;
 }
 
-SetupFailure Registration::sendReRegistration() {
+SetupFailure Registration::sendReRegistrationRequest() {
   Credentials who;
   if (const auto failure = prv_credentials("ReRegistrationRequest", who)) return failure;
   const auto& profile = core_.profile;
@@ -100,7 +100,7 @@ SetupFailure Registration::prv_sendReRegistration(ReRegistrationRequest::Type::t
       profile->osVersion, {}, who.ecoId, who.token, type));
 }
 
-SetupFailure Registration::sendRecoveryRegistration() {
+SetupFailure Registration::sendRecoveryRegistrationRequest() {
   constexpr auto name = "RecoveryRegistrationRequest";
   Credentials who;
   if (const auto failure = prv_credentials(name, who)) return failure;

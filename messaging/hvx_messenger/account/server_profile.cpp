@@ -44,7 +44,7 @@ const Values& valuesOf(const data::Profile& profile) { return *profile.operator-
 
 }  // namespace
 
-SetupFailure ServerProfile::sendGet() {
+SetupFailure ServerProfile::sendUserProfileGetRequest() {
   const auto& profile = valuesOf(core_.profile);
   if (!profile.registrationId) {
     YUL_LOG(2) << owner_ << ": Can't send UserProfileGetRequest without a registrationId";
@@ -59,7 +59,7 @@ SetupFailure ServerProfile::sendGet() {
   return SetupError::TemporaryServerError;
 }
 
-void ServerProfile::sendUpdate() {
+void ServerProfile::sendUserProfileUpdateRequest() {
   const auto& profile = valuesOf(core_.profile);
   if (!profile.registrationId) {
     YUL_LOG(2) << owner_ << ": Can't send UserProfileUpdateRequest without a registrationId";
@@ -80,7 +80,7 @@ void ServerProfile::sendUpdate() {
                                    UpdateAction::Update, owner_.requests->nextId(),
                                    static_cast<std::int32_t>(profile.clientCapabilities),
                                    std::move(values), nullptr);
-  if (owner_.requests->send(request, false) > OutstandingRequests::Result::Queued) return;
+  if (owner_.requests->sendYulImServerRequest(request, false) > OutstandingRequests::Result::Queued) return;
   sentCapabilities_ = profile.clientCapabilities;
   core_.profile.update(changes);
 }
@@ -175,7 +175,7 @@ void ServerProfile::prv_confirm(std::int32_t mask) {
     if (state == onItsWay && (mask & field.bit)) changes.*field.newState = synced;
     isOvertaken |= state != onItsWay && state != synced;
   }
-  if (prv_store(changes) && isOvertaken) sendUpdate();
+  if (prv_store(changes) && isOvertaken) sendUserProfileUpdateRequest();
 }
 
 bool ServerProfile::prv_store(const Changes& changes) {

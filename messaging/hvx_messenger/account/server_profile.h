@@ -18,8 +18,8 @@ class ServerProfile : public yul::Concern<HvxMessenger> {
  public:
   using Concern::Concern;
 
-  SetupFailure sendGet();
-  void sendUpdate();  // with what the server hasn't confirmed, if anything
+  SetupFailure sendUserProfileGetRequest();
+  void sendUserProfileUpdateRequest();  // with what the server hasn't confirmed, if anything
 
   void receiveUserProfileResponse(const EnvelopeIn& envelope,
                                   const yul::yul_im::UserProfileResponse& message,

@@ -17,11 +17,11 @@ using Status = DeliveryInfo::Status;
 
 void ServiceState::onDeliveryInfo(const DeliveryInfo& info, const char* contentType) {
   if (info.status == Status::Acked) return;  // the relay takes everything
-  updateDisabled(info.status == Status::Error ? info.error : Error::GeneralFailure, contentType,
+  updateServiceDisabled(info.status == Status::Error ? info.error : Error::GeneralFailure, contentType,
                  &info);
 }
 
-void ServiceState::updateDisabled(Error::type error, const char* source, const DeliveryInfo* info) {
+void ServiceState::updateServiceDisabled(Error::type error, const char* source, const DeliveryInfo* info) {
   const bool isDisabled = error == Error::Disabled || error == Error::MfhServiceBlocked;
   if (isDisabled == core_.profile->isDisabled) return;
 
@@ -35,7 +35,7 @@ void ServiceState::updateDisabled(Error::type error, const char* source, const D
   core_.uiMessenger.globals->publish("setupState");
   core_.sdk.serviceDisabledChanged(isDisabled);
   if (isDisabled) return;
-  owner_.requests->clear(false);
+  owner_.requests->clearOutstandingRequests(false);
   owner_.setup->doServerRequests();
 }
 
@@ -69,7 +69,7 @@ bool ServiceState::prv_findNewServer(const DeliveryInfo& info, const ServerReque
   YUL_LOG(4) << owner_ << ": Reset KMX Server info for " << info << " of " << request
              << "; attempting to connect to a new KMX Server";
   lastServerReset_ = now;
-  owner_.requests->clear(true, now);
+  owner_.requests->clearOutstandingRequests(true, now);
   owner_.setup->doServerRequests();
   return true;
 }

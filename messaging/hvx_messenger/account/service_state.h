@@ -16,7 +16,7 @@ class ServiceState : public yul::Concern<HvxMessenger> {
   using Concern::Concern;
 
   // Two errors disable the service; every other one shows that it is there.
-  void updateDisabled(yul::hvx::DeliveryInfo::Error::type error, const char* source,
+  void updateServiceDisabled(yul::hvx::DeliveryInfo::Error::type error, const char* source,
                       const yul::hvx::DeliveryInfo* info = nullptr);
 
   // The report on any message.

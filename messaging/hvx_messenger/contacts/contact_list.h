@@ -28,7 +28,7 @@ class ContactList : public yul::Concern<HvxMessenger> {
   using Concern::Concern;
 
   // Sends the next queued request. False when that failed.
-  bool processRequests();
+  bool processContactListRequests();
 
   // How a list begins: a new account's, and that of one that the server knows. Both throw db_error.
   void addDefaultCategory();
@@ -57,7 +57,7 @@ class ContactList : public yul::Concern<HvxMessenger> {
   void prv_fetch(std::optional<std::uint32_t> upToVersion);
   void prv_settle(const Row& row, const yul::yul_im::ContactListUpdateResponse& answer);
 
-  void prv_receiveDelta(const Update& message);
+  void prv_receiveContactListDelta(const Update& message);
   void prv_receiveVersion(const Update& message);
   void prv_receivePiece(const Update& message, const Row& request);
   bool prv_canApply(const Update& message) const;

@@ -29,7 +29,7 @@ void ContactList::receiveContactListUpdate(const EnvelopeIn&, const Update& mess
                << (message.lastModifiedVersion ? "" : " lastModifiedVersion");
     return owner_.setup->fail(SetupError::TemporaryServerError);
   }
-  if (type == Operation::DeltaUpdate) return prv_receiveDelta(message);
+  if (type == Operation::DeltaUpdate) return prv_receiveContactListDelta(message);
 
   const auto requestId = static_cast<std::uint32_t>(message.requestId);
   std::optional<Row> request;
@@ -53,7 +53,7 @@ void ContactList::receiveContactListUpdate(const EnvelopeIn&, const Update& mess
 }
 
 // A change that the server tells of by itself.
-void ContactList::prv_receiveDelta(const Update& message) {
+void ContactList::prv_receiveContactListDelta(const Update& message) {
   const auto& code = message.resultCode;
   if (code == ResultCode::TransactionIdTooLarge || code == ResultCode::TransactionIdExpired) {
     YUL_LOG(5) << owner_ << ": Received ContactListUpdate resultCode=" << *code
@@ -92,7 +92,7 @@ void ContactList::prv_receiveVersion(const Update& message) {
                   "contact list transaction log from KMX Server";
     prv_queueFetch(versionOf(message));
   }
-  processRequests();
+  processContactListRequests();
 }
 
 // Pieces come in any order.
@@ -146,8 +146,8 @@ bool ContactList::prv_canApply(const Update& message) const {
 
 bool ContactList::prv_apply(const Update& message, const ServerList& list, bool isFull) {
   return message.action == UpdateAction::Remove
-             ? applyRemove(owner_, core_, list, versionOf(message))
-             : applyAddOrUpdate(owner_, core_, list, versionOf(message), isFull);
+             ? applyContactListRemove(owner_, core_, list, versionOf(message))
+             : applyContactListAddOrUpdate(owner_, core_, list, versionOf(message), isFull);
 }
 
 void ContactList::prv_finish(std::uint32_t requestId) {

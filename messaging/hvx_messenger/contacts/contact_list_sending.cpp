@@ -112,10 +112,10 @@ void ContactList::prv_queueFetch(std::optional<std::uint32_t> upToVersion) {
 
 void ContactList::prv_fetch(std::optional<std::uint32_t> upToVersion) {
   prv_queueFetch(upToVersion);
-  processRequests();
+  processContactListRequests();
 }
 
-bool ContactList::processRequests() try {
+bool ContactList::processContactListRequests() try {
   std::optional<std::int64_t> removed;
   while (const auto row = Queue::loadNextUnsent(core_.db)) {
     if (row->id == removed) return false;  // it wasn't
@@ -124,7 +124,7 @@ bool ContactList::processRequests() try {
     pieces_ = {};
     if (const auto message = prv_messageFor(*row)) {
       using Result = OutstandingRequests::Result;
-      const auto result = owner_.requests->send(*message, false);
+      const auto result = owner_.requests->sendYulImServerRequest(*message, false);
       if (result > Result::Queued) return result == Result::MessageOutstanding;
       Queue::setRequestId(core_.db, row->id, message->requestId());
       return true;
@@ -202,7 +202,7 @@ void ContactList::receiveContactListUpdateResponse(const EnvelopeIn&,
   YUL_LOG(4) << owner_
              << ": Received ContactListUpdateResponse with unrecognized requestId=" << requestId
              << "; ignoring";
-  processRequests();  // the next change has waited for it
+  processContactListRequests();  // the next change has waited for it
 }
 
 // A row goes only together with what follows from its answer.
@@ -228,12 +228,12 @@ void ContactList::prv_settle(const Row& row, const im::ContactListUpdateResponse
     YUL_LOG(4) << owner_ << received << code << " for " << row
                << "; requesting complete contact list";
     settle([&] { prv_queueFetch(std::nullopt); });
-    processRequests();
+    processContactListRequests();
   } else if (code == ResultCode::ContactListVersionMismatch ||
              code == ResultCode::TransactionIdExists) {
     YUL_LOG(4) << owner_ << received << code << "; requesting transaction log";
     settle([&] { prv_queueFetch(version); });
-    processRequests();
+    processContactListRequests();
   } else {
     YUL_LOG(4) << owner_ << received << code << "; ignoring";
     // A set-up doesn't end before the server has taken its first change.

@@ -44,7 +44,7 @@ void ContactKeys::receiveContactVerification(const EnvelopeIn& envelope,
                                              const data::Pin& from) {
   std::unique_ptr<data::User> user;
   try {
-    user = owner_.knownSender(from, envelope);
+    user = owner_.getSenderUser(from, envelope);
   } catch (const data::not_found&) {
     YUL_LOG(5) << owner_ << ": Ignoring ContactVerification from unknown " << from;
     return;
@@ -112,7 +112,7 @@ void ContactKeys::prv_takeClientVersion(const ContactVerification& message, data
     data::ContactListRequest::addUpdate(core_.db, *user.contactId);
     transaction.commit();
     core_.users.process(user);
-    owner_.contactList->processRequests();
+    owner_.contactList->processContactListRequests();
   }
 } catch (const crypto_error& error) {
   YUL_LOG(3) << owner_ << ": Can't hash ContactVerification response from " << user
@@ -130,7 +130,7 @@ void ContactKeys::receiveRegistrationInfo(const EnvelopeIn&, const RegistrationI
   if (!Contact::setRegistrationPassword(core_.db, *user.contactId, message.password)) return;
   transaction.commit();
   YUL_LOG(5) << owner_ << ": Updated registration id and password for " << user;
-  owner_.contactList->processRequests();
+  owner_.contactList->processContactListRequests();
   core_.users.process(user);
 } catch (const data::not_found&) {
   YUL_LOG(5) << owner_ << ": Ignoring RegistrationInfo message from non-contact with pin=" << from;
@@ -167,7 +167,7 @@ void ContactKeys::receiveDeleteContactBlob(const EnvelopeIn& envelope,
                                                         contact.user.pin, std::nullopt};
   auto user = Contact::remove(core_.db, std::move(contact), {.queueRemove = true});
   user.collateral().removedContacts.push_back(removed);
-  owner_.contactList->processRequests();
+  owner_.contactList->processContactListRequests();
   core_.users.process(user);
 } catch (const data::not_found&) {
   YUL_LOG(5) << owner_ << ": Received DeleteContactBlob from " << from << "; ignoring";

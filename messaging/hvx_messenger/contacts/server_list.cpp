@@ -193,7 +193,7 @@ void publishCategory(const Core& core, const data::Category& category, bool isNe
   if (category.isDefault) core.uiMessenger.globals->publish("defaultCategory");
 }
 
-bool applyAddOrUpdate(HvxMessenger& messenger, const Core& core, const ServerList& list,
+bool applyContactListAddOrUpdate(HvxMessenger& messenger, const Core& core, const ServerList& list,
                       std::uint32_t version, bool isFull) {
   // The contacts that an account brings along are no news.
   std::optional<RecentUpdates::Suppression> quiet;
@@ -223,7 +223,7 @@ bool applyAddOrUpdate(HvxMessenger& messenger, const Core& core, const ServerLis
   return true;
 }
 
-bool applyRemove(HvxMessenger& messenger, const Core& core, const ServerList& list,
+bool applyContactListRemove(HvxMessenger& messenger, const Core& core, const ServerList& list,
                  std::uint32_t version) {
   Application application(messenger, core);
   try {

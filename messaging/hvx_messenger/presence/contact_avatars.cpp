@@ -29,10 +29,10 @@ void ContactAvatars::receive(const NotificationDataBlob& message, const data::Us
     YUL_LOG(4) << owner_ << ": Undefined value=" << static_cast<std::int32_t>(*flag)
                << " for displayImageFlag found in NotificationDataBlob for avatar notification";
   } else if (message.type == NotificationDataBlob::Type::Avatar) {
-    prv_mark(from, isFromUser, message.displayImageHash);
+    prv_updateContactAvatar(from, isFromUser, message.displayImageHash);
   } else if (const auto cloud = core_.avatars.selectCloudAvatars(message.cloudAvatarList);
              !cloud.smallUrl.empty()) {
-    prv_mark(from, isFromUser, cloud.smallHash, cloud.smallUrl,
+    prv_updateContactAvatar(from, isFromUser, cloud.smallHash, cloud.smallUrl,
              cloud.largeUrl.empty() ? Text() : cloud.largeUrl);
   } else {
     YUL_LOG(3) << owner_ << ": No suitable cloud avatar url found in update notification for "
@@ -40,7 +40,7 @@ void ContactAvatars::receive(const NotificationDataBlob& message, const data::Us
   }
 }
 
-void ContactAvatars::prv_mark(const data::User& user, bool isFromUser, const Text& hash,
+void ContactAvatars::prv_updateContactAvatar(const data::User& user, bool isFromUser, const Text& hash,
                               const Text& smallUrl, const Text& largeUrl) try {
   constexpr auto received = ": Received avatar update NotificationDataBlob for ";
   const data::Contact contact(core_.db, user);

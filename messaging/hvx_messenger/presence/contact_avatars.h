@@ -31,7 +31,7 @@ class ContactAvatars : public yul::Concern<HvxMessenger> {
  private:
   using Text = std::optional<std::string>;
 
-  void prv_mark(const data::User& user, bool isFromUser, const Text& hash,
+  void prv_updateContactAvatar(const data::User& user, bool isFromUser, const Text& hash,
                 const Text& smallUrl = {}, const Text& largeUrl = {});
 };
 

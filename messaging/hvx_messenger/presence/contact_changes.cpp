@@ -41,7 +41,7 @@ void ContactNews::receiveChangeInfoBlob(const EnvelopeIn& envelope, const Change
   if (message.clientVersion) options.clientVersion = *message.clientVersion;
   try {
     core_.users.getUser(from, id, options);
-    owner_.contactList->processRequests();
+    owner_.contactList->processContactListRequests();
   } catch (const data::not_found&) {
     YUL_LOG(4) << owner_ << ": Ignoring ChangeInfoBlob from unknown user " << from;
   } catch (const yul::db::db_error& error) {

@@ -40,7 +40,7 @@ class ContactNews : public yul::Concern<HvxMessenger> {
   using Notification = yul::yul_im::NotificationDataBlob;
 
   void prv_take(const EnvelopeIn& envelope, const Notification& message, data::User& user);
-  void prv_updateContact(const Notification& message, const data::User& user);
+  void prv_updateContactFromNotification(const Notification& message, const data::User& user);
   void prv_apply(const Notification& message, data::Contact& contact);
   bool prv_fitsPacket(const EnvelopeIn& envelope, const yul::yul_im::ChangeInfoBlob& message,
                       const yul::pin::Pin& from) const;

@@ -83,7 +83,7 @@ Contact::Changes differences(const NotificationDataBlob& message, Contact& conta
 void ContactNews::receiveNotificationDataBlob(const EnvelopeIn& envelope,
                                               const Notification& message, const data::Pin& from) {
   try {
-    const auto user = owner_.knownSender(from, envelope);
+    const auto user = owner_.getSenderUser(from, envelope);
     if (!isTyping(message.type)) return prv_take(envelope, message, *user);
     if (core_.conversations.typing->receiveTypingNotification(message, *user)) return;
   } catch (const data::not_found&) {
@@ -112,7 +112,7 @@ void ContactNews::prv_take(const EnvelopeIn& envelope, const Notification& messa
     case Type::LocationUpdate:
       if (message.sharedLocation) {
         Contact contact(core_.db, user);
-        return owner_.locations->receive(envelope, message, contact);
+        return owner_.locations->receiveSharedLocation(envelope, message, contact);
       }
       YUL_LOG(4) << owner_ << ": NotificationDataBlob missing required field sharedLocation type="
                  << message.type;
@@ -129,11 +129,11 @@ void ContactNews::prv_take(const EnvelopeIn& envelope, const Notification& messa
     case Type::AvatarInCloud:
       return owner_.contactAvatars->receive(message, user);
     default:
-      return prv_updateContact(message, user);
+      return prv_updateContactFromNotification(message, user);
   }
 }
 
-void ContactNews::prv_updateContact(const Notification& message, const data::User& user) try {
+void ContactNews::prv_updateContactFromNotification(const Notification& message, const data::User& user) try {
   isMusic(message.type) ? core_.counter.nowPlayingReceived() : core_.counter.notificationReceived();
   if (user.isContact()) {
     Contact contact(core_.db, user);

@@ -44,7 +44,7 @@ bool NowPlaying::receive(const NotificationDataBlob& message, Contact& from) {
   YUL_LOG(5) << owner_ << (old ? ": Cancel old timer and schedule" : ": Schedule a new")
              << " clear now playing message at " << yul::os::durationText(delay);
   timers_[userId] =
-      core_.loop.schedule([this, userId] { yul::guarded(owner_, [&] { prv_clear(userId); }); },
+      core_.loop.schedule([this, userId] { yul::guarded(owner_, [&] { prv_clearNowPlayingMessage(userId); }); },
                           "Clear NowPlaying message", delay);
 
   data::RecentUpdate::New update{
@@ -62,7 +62,7 @@ bool NowPlaying::prv_show(data::User& user, const std::string& text) {
   return true;
 }
 
-void NowPlaying::prv_clear(std::int64_t userId) try {
+void NowPlaying::prv_clearNowPlayingMessage(std::int64_t userId) try {
   timers_.erase(userId);
   data::User user(core_.db, userId);
   prv_show(user, "");

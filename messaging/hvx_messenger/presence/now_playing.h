@@ -33,7 +33,7 @@ class NowPlaying : public yul::Concern<HvxMessenger> {
  private:
   void prv_sendSwiltOff(data::Contact& to);
   bool prv_show(data::User& user, const std::string& text);
-  void prv_clear(std::int64_t userId);
+  void prv_clearNowPlayingMessage(std::int64_t userId);
 
   std::map<std::int64_t, std::shared_ptr<yul::io::TimerTask>> timers_;  // by user id
 };

@@ -57,7 +57,7 @@ void ProfileBroadcast::broadcastProfileUpdate(Source source) const {
                   "not retry";
   } else if (!all.empty()) {
     YUL_LOG(5) << owner_ << ": Broadcasting profile update to " << all.size() << " contacts";
-    sendProfile(all, source, ownProfile());
+    makeProfileNotification(all, source, ownProfile());
   }
 }
 
@@ -100,7 +100,7 @@ void ProfileBroadcast::sendMediaUpdate(const std::optional<Media>& media) {
   if (notice.send(listeners)) core_.counter.nowPlayingSent();
 }
 
-void ProfileBroadcast::sendProfile(const Addresses& to, Source source, const Profile& shown) const {
+void ProfileBroadcast::makeProfileNotification(const Addresses& to, Source source, const Profile& shown) const {
   const auto type = shown.isBusy || shown.status == "Busy" ? Type::Busy
                     : shown.status == "Available"          ? Type::Available
                                                            : Type::CustomizedAvailable;
@@ -124,7 +124,7 @@ void ProfileBroadcast::sendProfile(const Addresses& to, Source source, const Pro
   if (notice.send(to)) core_.counter.notificationSent();
 }
 
-void ProfileBroadcast::sendDisplayName(const Addresses& to,
+void ProfileBroadcast::sendChangeInfo(const Addresses& to,
                                        const std::optional<std::string>& feedId) const {
   const ChangeInfoBlob message(core_.profile.pin().text(), core_.profile->displayName, {}, {}, {},
                                {}, {}, feedId, nullptr);
@@ -211,7 +211,7 @@ void ProfileBroadcast::receiveServiceRequest(const EnvelopeIn& envelope,
     YUL_LOG(3) << owner_ << ": Can't process ServiceRequest from " << from
                << "; requestCode=" << code << " not supported";
   }
-  if (!owner_.knownSender(from, envelope)->isContact()) return;
+  if (!owner_.getSenderUser(from, envelope)->isContact()) return;
   if (code == Code::PresenceRequest) {
     prv_sendPresence(from);
   } else if (code == Code::PasswordRequest) {
@@ -233,8 +233,8 @@ void ProfileBroadcast::prv_sendPresence(const data::Pin& pin) const {
   const Addresses to{RecipientAddress(pin.text())};
   auto shown = ownProfile();
   shown.feedId = feedId(RecentUpdate::Type::PersonalMessage, shown.personalMessage);
-  sendProfile(to, NotificationSource::Client, shown);
-  sendDisplayName(to, feedId(RecentUpdate::Type::DisplayName, core_.profile->displayName));
+  makeProfileNotification(to, NotificationSource::Client, shown);
+  sendChangeInfo(to, feedId(RecentUpdate::Type::DisplayName, core_.profile->displayName));
 }
 
 }  // namespace kmx::core

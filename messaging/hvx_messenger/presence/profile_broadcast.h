@@ -54,8 +54,8 @@ class ProfileBroadcast : public yul::Concern<HvxMessenger> {
   void sendMediaUpdate(const std::optional<Media>& media);  // none: playing has stopped
 
   // To some.
-  void sendProfile(const Addresses& to, Source source, const Profile& profile) const;
-  void sendDisplayName(const Addresses& to, const std::optional<std::string>& feedId = {}) const;
+  void makeProfileNotification(const Addresses& to, Source source, const Profile& profile) const;
+  void sendChangeInfo(const Addresses& to, const std::optional<std::string>& feedId = {}) const;
   void sendAvatarNotification(const Addresses& to) const;
   void sendNewContactNotifications(const std::vector<data::Contact>& contacts) const;
   void sendPlatformNotification(const std::vector<data::ProfileApp>& apps, const Addresses& to,

@@ -81,7 +81,7 @@ Conversation chatOf(db::MasterDb& db, const std::optional<std::string>& external
 
 }  // namespace
 
-void SharedLocations::receive(const EnvelopeIn& envelope,
+void SharedLocations::receiveSharedLocation(const EnvelopeIn& envelope,
                               const yul::yul_im::NotificationDataBlob& message,
                               data::Contact& from) try {
   core_.counter.notificationReceived();
@@ -114,7 +114,7 @@ void SharedLocations::receive(const EnvelopeIn& envelope,
   yul::guarded(owner_, [&] {  // whatever fails now, it was delivered
   constexpr auto added = kmxds::ListMessage::listAdd;
   kmxds::sendList(core_.ui, added, kmxds::list::location, std::span(&location, 1));
-  if (timed) conversations.ephemeral->publish(added, *timed);
+  if (timed) conversations.ephemeral->emitEphemeralMetaData(added, *timed);
   conversations.publisher->publishMessage(chat, text);
   });
 } catch (const yul::crypto::crypto_error& error) {

@@ -18,7 +18,7 @@ class SharedLocations : public yul::Concern<HvxMessenger> {
   using Concern::Concern;
 
   // A notification that has a sharedLocation. Refuses one that it can't decrypt or store.
-  void receive(const EnvelopeIn& envelope, const yul::yul_im::NotificationDataBlob& message,
+  void receiveSharedLocation(const EnvelopeIn& envelope, const yul::yul_im::NotificationDataBlob& message,
                data::Contact& from);
 };
 

@@ -125,7 +125,7 @@ bool ProfileRequests::update(const Changes& wanted) {
   const auto& broadcast = *core_.hvxMessenger.profileBroadcast;
   if (name) {
     const auto feedId = prv_makeFeedId("dn:", "display name");
-    broadcast.sendDisplayName(contacts, feedId);
+    broadcast.sendChangeInfo(contacts, feedId);
     owner_.recentUpdates->broadcast(
         {.type = Update::DisplayName, .oldData = oldName, .newData = name, .feedId = feedId});
   }
@@ -136,7 +136,7 @@ bool ProfileRequests::update(const Changes& wanted) {
       shown.pcid = wanted.pcid;
       shown.feedId = prv_makeFeedId("pm:", "personal message");
     }
-    broadcast.sendProfile(contacts, Source::User, shown);
+    broadcast.makeProfileNotification(contacts, Source::User, shown);
     if (isNews) {
       owner_.recentUpdates->broadcast({.type = Update::PersonalMessage,
                                        .newData = message,
@@ -146,7 +146,7 @@ bool ProfileRequests::update(const Changes& wanted) {
   }
 
   if (profile.setupState() == data::SyncState::Success) {
-    core_.hvxMessenger.serverProfile->sendUpdate();
+    core_.hvxMessenger.serverProfile->sendUserProfileUpdateRequest();
   } else {
     YUL_LOG(5) << owner_
                << ": Not triggering UserProfileUpdateRequest on profile change during KMX Setup";
@@ -173,10 +173,10 @@ void ProfileRequests::personalMessageBroadcast(const UiRequest& request) {
   news.feedId = prv_makeFeedId("pm:", "personal message");
 
   const auto& broadcast = *core_.hvxMessenger.profileBroadcast;
-  broadcast.sendProfile(contacts, Source::User, news);
+  broadcast.makeProfileNotification(contacts, Source::User, news);
   owner_.recentUpdates->broadcast(
       {.type = Update::PersonalMessage, .newData = news.personalMessage, .feedId = news.feedId});
-  broadcast.sendProfile(contacts, Source::Client, shownOf(core_.hvxMessenger));
+  broadcast.makeProfileNotification(contacts, Source::Client, shownOf(core_.hvxMessenger));
 }
 
 std::optional<std::string> ProfileRequests::prv_makeFeedId(const char* prefix,
@@ -236,7 +236,7 @@ void ProfileRequests::prv_sendProfileToPeers(std::optional<std::int64_t> pcid) {
   }
   auto shown = shownOf(core_.hvxMessenger);
   shown.pcid = pcid;
-  core_.hvxMessenger.profileBroadcast->sendProfile(contacts, Source::User, shown);
+  core_.hvxMessenger.profileBroadcast->makeProfileNotification(contacts, Source::User, shown);
   core_.sdk.profileChanged(std::nullopt, std::nullopt, shown.status, shown.isBusy);
 }
 

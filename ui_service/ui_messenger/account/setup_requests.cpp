@@ -36,7 +36,7 @@ void SetupRequests::windowState(const UiRequest& request) {
   if (core_.profile.setupState() == SyncState::Disabled) {
     return messenger.keyNegotiation->checkServiceDisabled();
   }
-  messenger.requests->clear(false);
+  messenger.requests->clearOutstandingRequests(false);
   if (core_.profile.qaidState() == data::QaidState::Unknown) {
     owner_.globals->publish("qaidState");
   } else {
@@ -220,8 +220,8 @@ void SetupRequests::setupFailed(SetupError::type error, std::optional<std::int32
   auto& messenger = core_.hvxMessenger;
   messenger.setup->publishLocalUser();
   owner_.globals->publish("qaidState");
-  messenger.requests->clear(true);
-  messenger.setup->checkStateChange();
+  messenger.requests->clearOutstandingRequests(true);
+  messenger.setup->checkSetupStateChange();
 }
 
 }  // namespace kmx::core

@@ -65,7 +65,7 @@ void SharingRequests::locationSend(const UiRequest& request) try {
                               data::TextMessage::Type::Location, {.foreignId = location.id});
     auto& ephemeral = *core_.conversations.ephemeral;
     if (const auto metaData = ephemeral.makeTimed(message, viewTime)) {
-      ephemeral.publish(ListMessage::listAdd, *metaData);
+      ephemeral.emitEphemeralMetaData(ListMessage::listAdd, *metaData);
     }
     core_.conversations.publisher->publishMessage(conversation, message);
     core_.conversations.sending->sendLocation(location, participants, conversation, message);

@@ -33,7 +33,7 @@ void ContactRequests::contactRemove(const UiRequest& request) {
     auto user = Contact::remove(core_.db, Contact(core_.db, uri),
                                 {.ignore = ignore, .queueRemove = true, .recordCollateral = true});
     core_.avatars.removeUserAvatars(user.id);
-    core_.hvxMessenger.contactList->processRequests();
+    core_.hvxMessenger.contactList->processContactListRequests();
     core_.users.process(user);
     if (ignore) core_.users.markBlockUserRequestNeeded();
   } catch (const data::not_found&) {
@@ -56,7 +56,7 @@ void ContactRequests::requestChangeCategory(const UiRequest& request) {
   std::vector<UserUri> users;
   for (const auto& uri : request.body.get("contacts").asArray()) users.push_back(uri.as<UserUri>());
   const auto category = request.body.get("newCategoryId").asInt64();
-  if (prv_changeCategory(category, users)) core_.hvxMessenger.contactList->processRequests();
+  if (prv_changeCategory(category, users)) core_.hvxMessenger.contactList->processContactListRequests();
 }
 
 bool ContactRequests::prv_changeCategory(std::int64_t category,
@@ -106,7 +106,7 @@ void ContactRequests::removeCategories(const data::ListRequest& request,
   }
   transaction.commit();
   sendList(core_.ui, ListMessage::listRemove, list::category, removed);
-  core_.hvxMessenger.contactList->processRequests();
+  core_.hvxMessenger.contactList->processContactListRequests();
 } catch (const DbError& error) {
   YUL_LOG(3) << owner_ << ": Failed to lookup default category: " << error.what()
              << "; can't remove category";

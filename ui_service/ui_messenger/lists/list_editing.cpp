@@ -83,7 +83,7 @@ void by(const Editing& editing) {
 template <Edit edit>
 void thenTellServer(const Editing& editing) {
   edit(editing);
-  editing.core.hvxMessenger.contactList->processRequests();
+  editing.core.hvxMessenger.contactList->processContactListRequests();
 }
 
 template <Edit edit>
