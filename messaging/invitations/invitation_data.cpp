@@ -149,7 +149,7 @@ class Reader {
         return;
     }
     YUL_LOG(6) << "kmx::invitation::InvitationData: Ignoring unsupported invitation field tag=0x"
-               << hex(tag) << ", size=" << value.size();
+               << hex(tag) << ", value (in hex): *sensitive* size=" << value.size();
   }
 
   const std::uint8_t* const begin_;

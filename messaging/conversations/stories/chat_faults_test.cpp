@@ -29,7 +29,7 @@ TEST_F(FailingDatabase, ATextThatItsReaderCantStoreFailsAndGoesAgain) {
   ann.say(
       R"({"requestListAdd":{"type":"location","elements":[{"uiId":"here","latitude":"48.85","longitude":"2.35"}]}})");
   ann.say(R"({"locationSend":{"uiId":"here","to":["$"]}})", chat.own);
-  reaches(ann, ann.seesIn("message", R"({"type":"Location"})")["id"].text(), "Failed");
+  reaches(ann, ann.seesIn("message", R"({"type":"Location"})")["id"], "Failed");
   EXPECT_TRUE(isSilent(bob));
 
   repair(bob);
