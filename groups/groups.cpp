@@ -53,7 +53,9 @@ kgx::core::Outside outsideOf(const Groups::Neighbours& core) {
               },
           .sendCmime = [&](auto& to, auto message) { return core.cmime.sendProxied(to, message); },
           .onRelayError =
-              [&](auto error) { core.hvxMessenger.serviceState->updateServiceDisabled(error, "groups"); },
+              [&](auto error) {
+                core.hvxMessenger.serviceState->updateServiceDisabled(error, "groups");
+              },
           .getGroupMembers =
               [&](auto& id, auto lastRequest, auto& reason, auto handler) {
                 core.bus.getGroupMembers(id, lastRequest, reason, std::move(handler));

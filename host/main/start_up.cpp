@@ -99,9 +99,12 @@ Transport::Consumers Main::prv_consumers() {
   using yul::hvx::DeliveryResult;
   using yul::hvx::MessageIn;
   return {
-      .yulIm =
-          {.receive = [this](const MessageIn& message) { return hvxMessenger_.receiveRelayMessage(message); },
-           .report = [this](const DeliveryInfo& info) { hvxMessenger_.onYulImDeliveryInfo(info); }},
+      .yulIm = {.receive =
+                    [this](const MessageIn& message) {
+                      return hvxMessenger_.receiveRelayMessage(message);
+                    },
+                .report =
+                    [this](const DeliveryInfo& info) { hvxMessenger_.onYulImDeliveryInfo(info); }},
       .cmime = {.receive = [this](const MessageIn& message) { return cmime_.receive(message); },
                 .report =
                     [this](const DeliveryInfo& info) {

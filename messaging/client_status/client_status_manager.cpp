@@ -48,7 +48,8 @@ void ClientStatusManager::start() {
 
 void ClientStatusManager::prv_schedule(const char* label, std::chrono::seconds delay) {
   if (timer_) timer_->cancel();
-  YUL_LOG(6) << name << ": Scheduling " << label << " ClientStatus message in " << delay.count() << " seconds";
+  YUL_LOG(6) << name << ": Scheduling " << label << " ClientStatus message in " << delay.count()
+             << " seconds";
   timer_ = core_.loop.schedule([this] { yul::guarded(name, [this] { prv_send(); }); },
                                "Send ClientStatus", delay);
 }

@@ -255,7 +255,8 @@ void receiveDeleteContactBlob(const Inbound& in) {
       return take<contactKeys, &ContactKeys::receiveDeleteContactBlob>(in);
     } catch (const invalid_message&) {
       YUL_LOG(4) << in.messenger
-                 << ": DeleteContactBlob could not be parsed as modern or legacy form: size=" << size;
+                 << ": DeleteContactBlob could not be parsed as modern or legacy form: size="
+                 << size;
       throw;
     }
   }
@@ -309,14 +310,15 @@ void passPinToGroups(const Inbound& in) {
                << " for proxying; dropping: " << error.what();
     return;
   }
-  YUL_LOG(7) << in.messenger << ": Proxying decrypted PIN from " << in.from << ":\n" << message.name();
+  YUL_LOG(7) << in.messenger << ": Proxying decrypted PIN from " << in.from << ":\n"
+             << message.name();
   in.call(message.name(), [&] { in.core.groups.handleInboundYulIm(in.from, frame); });
 }
 
 }  // namespace
 
 void HvxMessenger::dispatchInbound(const EnvelopeIn& envelope, const std::uint8_t*& pos,
-                            const std::uint8_t* end, const yul::hvx::Endpoint& from) {
+                                   const std::uint8_t* end, const yul::hvx::Endpoint& from) {
   const Inbound in{core_, *this, envelope, pos, end, from};
   if (pos == end) throw invalid_message("empty payload");
   const auto type = static_cast<Type>(*pos);

@@ -43,7 +43,8 @@ HvxMessenger::HvxMessenger(Neighbours neighbours, Options options)
 
 HvxMessenger::~HvxMessenger() = default;
 
-yul::hvx::DeliveryResult::type HvxMessenger::receiveRelayMessage(const yul::hvx::MessageIn& packet) {
+yul::hvx::DeliveryResult::type HvxMessenger::receiveRelayMessage(
+    const yul::hvx::MessageIn& packet) {
   using Result = yul::hvx::DeliveryResult;
   try {
     const yul::yul_im::Deserializer content(packet.data);
@@ -67,7 +68,8 @@ yul::hvx::DeliveryResult::type HvxMessenger::receiveRelayMessage(const yul::hvx:
   } catch (const hvx::not_delivered& error) {
     YUL_LOG(4) << *this << ": Refusing delivery of YUL_IM " << packet << ": " << error.what();
   } catch (const yul::yul_im::invalid_message& error) {
-    YUL_LOG(4) << *this << ": Received invalid YUL_IM " << packet << " payload[" << packet.data.size() << " bytes]: " << error.what();
+    YUL_LOG(4) << *this << ": Received invalid YUL_IM " << packet << " payload["
+               << packet.data.size() << " bytes]: " << error.what();
   }
   return Result::NotDelivered;
 }

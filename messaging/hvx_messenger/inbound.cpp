@@ -1,9 +1,9 @@
 #include "messaging/hvx_messenger/inbound.h"
 
 #include "protocol/bits.h"
+#include "runtime/text/printed.h"
 #include "security/crypto_error.h"
 #include "store/profile/profile.h"
-#include "runtime/text/printed.h"
 
 namespace kmx::core {
 
@@ -90,7 +90,8 @@ std::string_view Inbound::pass(const char* purpose) const {
   try {
     yul::bits::readTle(frame, pos, end);
   } catch (const std::exception& error) {
-    throw yul::yul_im::invalid_message(yul::string::printed("can't ", purpose, " invalid TLE tag=", static_cast<Type>(*begin), ": ", error.what()));
+    throw yul::yul_im::invalid_message(yul::string::printed(
+        "can't ", purpose, " invalid TLE tag=", static_cast<Type>(*begin), ": ", error.what()));
   }
   pos = frame.end;
   return {reinterpret_cast<const char*>(begin), static_cast<std::size_t>(pos - begin)};

@@ -37,7 +37,8 @@ class Inbound {
   bool mayServerSend(std::string_view name) const;  // to this edition of the application
   bool isAnswer(std::string_view name, std::uint32_t requestId, Type request) const;
 
-  // As call(), with the sender's user record. Refuses the packet when the database fails to give it.
+  // As call(), with the sender's user record. Refuses the packet when the database fails to give
+  // it.
   void withUser(std::string_view name, const data::Pin& pin, bool create,
                 const std::function<void(data::User&)>& receiver) const;
 

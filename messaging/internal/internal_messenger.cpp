@@ -58,7 +58,8 @@ void InternalMessenger::receive(const std::string& json, const std::string& comp
   } catch (const yul::fatal_error&) {
     throw;
   } catch (const yul::json::parser::exception& error) {
-    YUL_LOG(2) << name << ": Error parsing JSON message: " << error.what() << "\nsize=" << json.size();
+    YUL_LOG(2) << name << ": Error parsing JSON message: " << error.what()
+               << "\nsize=" << json.size();
   } catch (const std::exception& error) {
     YUL_LOG(2) << name << ": " << error.what();
   }

@@ -263,7 +263,8 @@ std::optional<Contact> InvitationManager::prv_addOrUpdateContact(const Invitatio
 void InvitationManager::prv_introduceTo(const Contact& contact) const {
   const auto& broadcast = *core_.hvxMessenger.profileBroadcast;
   const ProfileBroadcast::Addresses to{contact.user.address()};
-  broadcast.makeProfileNotification(to, yul::yul_im::NotificationSource::Client, broadcast.ownProfile());
+  broadcast.makeProfileNotification(to, yul::yul_im::NotificationSource::Client,
+                                    broadcast.ownProfile());
   broadcast.sendChangeInfo(to);
   broadcast.sendAvatarNotification(to);
   broadcast.sendProfileApps(to.front(), 1);

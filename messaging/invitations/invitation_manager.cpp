@@ -78,7 +78,8 @@ void InvitationManager::prv_reply(const Invitation& invitation, Data payload) {
   } else {
     YUL_LOG(2) << *this << ": Unable to send " << payload.type
                << " Invitation; the invitation has no email address or "
-               << (payload.type == Data::Type::Accept ? "PIN to which we can reply." : "pin to which we can reply");
+               << (payload.type == Data::Type::Accept ? "PIN to which we can reply."
+                                                      : "pin to which we can reply");
   }
 }
 

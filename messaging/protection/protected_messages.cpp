@@ -141,7 +141,8 @@ void ProtectedMessages::receiveProtectedMessage(const EnvelopeIn& envelope,
   } catch (const yul::yul_im::invalid_message&) {
     if (!prv_rejectProtectedMessage(message, Reason::InvalidPayload, from)) throw;
   } catch (const db_error& error) {
-    YUL_LOG(2) << owner_ << ": Failed to process " << message.name() << " from " << from.address() << ": " << error.what();
+    YUL_LOG(2) << owner_ << ": Failed to process " << message.name() << " from " << from.address()
+               << ": " << error.what();
     throw not_delivered(error.what());
   }
 }

@@ -75,7 +75,9 @@ void PushMessenger::receive(const std::string& id, const std::string& text) {
       entry->second(core_, document);
     }
   } catch (const yul::json::parser::exception& error) {
-    YUL_LOG(4) << name << ": Can't parse push message id=" << id << " as JSON: " << error.what() << '\n' << logged;
+    YUL_LOG(4) << name << ": Can't parse push message id=" << id << " as JSON: " << error.what()
+               << '\n'
+               << logged;
   } catch (const yul::fatal_error&) {
     throw;
   } catch (const std::exception& error) {

@@ -80,7 +80,7 @@ TEST_F(Senders, AStrangerIsNoContact) {
   isDropped(ChangeInfoBlob(cat.pin, "Ann", ann.pin, {}, {}, {}, {}, {}, {}),
             {cat.pin, ann.registrationId}, "Failed to process YUL_IM ChangeInfoBlob");
   EXPECT_THAT(ann.sql("select Pin from Users"), testing::UnorderedElementsAre(ann.pin, bob.pin));
-  
+
   messaging()->send(ann.pin, ServiceRequest(ServiceRequest::RequestCode::PresenceRequest, {}), bob);
   messaging()->send(ann.pin, ServiceRequest(ServiceRequest::RequestCode::PasswordRequest, {}), bob);
   for (const auto answer : {Message::NotificationDataBlob, Message::RegistrationInfo}) {

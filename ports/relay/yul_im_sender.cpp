@@ -9,6 +9,7 @@
 #include "protocol/protection/protected_message.h"
 #include "runtime/log/log.h"
 #include "runtime/log/names.h"
+#include "runtime/text/printed.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
 #include "security/kp_crypto.h"
@@ -17,7 +18,6 @@
 #include "store/id_generator.h"
 #include "store/master_db.h"
 #include "store/profile/profile.h"
-#include "runtime/text/printed.h"
 
 namespace kmx::hvx {
 

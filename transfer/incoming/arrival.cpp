@@ -127,7 +127,8 @@ void Arrival::prv_publish() {
   isStored_ = true;
   if (content_) content_->release();
   auto& conversations = core_.conversations;
-  if (metaData_) conversations.ephemeral->emitEphemeralMetaData(kmxds::ListMessage::listAdd, *metaData_);
+  if (metaData_)
+    conversations.ephemeral->emitEphemeralMetaData(kmxds::ListMessage::listAdd, *metaData_);
   owner_.records->publishNew(*record_, picture_ ? &*picture_ : nullptr, *conversation_, &*message_);
   conversations.typing->users.update({conversation_->uri, sender_.uri()}, false);
   owner_.records->emitMessage(*record_, *conversation_, blob_.fileName.value_or(""), description_);

@@ -68,7 +68,8 @@ bool Initiation::prv_commit(RecordState::type state) try {
   identity_.group = request_.group = picture ? picture->groupId : record.groupId;
   if (message) request_.textMessageId = message->id;
   if (picture && small_) prv_keepSmallPicture(*picture, leads);
-  if (timed) core_.conversations.ephemeral->emitEphemeralMetaData(kmxds::ListMessage::listAdd, *timed);
+  if (timed)
+    core_.conversations.ephemeral->emitEphemeralMetaData(kmxds::ListMessage::listAdd, *timed);
   owner_.records->publishNew(record, picture ? &*picture : nullptr, conversation_,
                              message ? &*message : nullptr);
   owner_.records->emitMessage(record, conversation_, lastComponentOf(file.path),

@@ -65,7 +65,7 @@ void Conferences::prv_sendConfInvite(Conversation& conversation, const Notes& no
   // The partner of a protected chat that has grown needs the new key, and so the invitation.
   const bool invitesAll = isProtected && conversation.becameConference;
   if (isProtected) {
- try {
+    try {
       for (const auto* list : {&added, &changed, &std::as_const(existing)}) {
         lists.buildProtectedParticipants(*list, invitation.protectedParticipants);
       }
@@ -77,7 +77,7 @@ void Conferences::prv_sendConfInvite(Conversation& conversation, const Notes& no
       YUL_LOG(2) << owner_ << ": Could not get keys for protected " << conversation << ": "
                  << e.what() << "; ConfInvites will not be sent";
     }
-} else {
+  } else {
     std::vector<RecipientAddress> newcomers;
     lists.appendParticipantList(added, invitation.participants, &newcomers);
     lists.appendParticipantList(changed, invitation.participants, &newcomers);

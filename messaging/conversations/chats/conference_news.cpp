@@ -103,12 +103,12 @@ class Handling : public yul::Concern<ConversationManager> {
 
   // What a third one says never replaces the key of a key exchange, and only counts if it is
   // signed. The level and the words are those of a failure.
-  void storeSigningKey(const data::User& user, const std::string& key, int level, const char* failure) const try {
+  void storeSigningKey(const data::User& user, const std::string& key, int level,
+                       const char* failure) const try {
     if (key.empty() || !envelope_.isProtected || user.protectionEnabled || user.id == 0) return;
     core_.db.keyStore().store(user.signingKeyName(), key);
   } catch (const yul::crypto::crypto_error& e) {
-    YUL_LOG(level) << owner_ << failure << user << ": " << e.what()
-               << "; ignoring";
+    YUL_LOG(level) << owner_ << failure << user << ": " << e.what() << "; ignoring";
   }
 
   // After the commit.
@@ -186,8 +186,10 @@ void Conferences::receiveConfInvite(const EnvelopeIn& envelope, const ConfInvite
         invitation.ownerPin ? std::optional(data::Pin(*invitation.ownerPin)) : std::nullopt;
     const bool hasKey = invitation.protectionKey.has_value();
     ParticipantMap named;
-    if (!(hasKey ? owner_.participants->parseProtectedParticipants(invitation.protectedParticipants, named, from)
-                 : owner_.participants->parseParticipantList(invitation.participants, named, from))) {
+    if (!(hasKey
+              ? owner_.participants->parseProtectedParticipants(invitation.protectedParticipants,
+                                                                named, from)
+              : owner_.participants->parseParticipantList(invitation.participants, named, from))) {
       YUL_LOG(4) << owner_ << ": Invalid " << (hasKey ? "protectedParticipants" : "participants")
                  << " field in " << handling << "; ignoring";
       return;
@@ -239,7 +241,8 @@ void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& jo
       handling.note(invitor.get(), MessageType::ConfUserJoined);
     }
     if (joiner) {
-      handling.storeSigningKey(*joiner, join.protectionSigningKey.value_or(""), 2, ": Could not add ProtectionSigningKey to keyStore for ");
+      handling.storeSigningKey(*joiner, join.protectionSigningKey.value_or(""), 2,
+                               ": Could not add ProtectionSigningKey to keyStore for ");
       if (const auto entry = handling.conversation->addParticipant(*joiner, active)) {
         handling.note(entry.get(), MessageType::ConfUserJoined);
       }

@@ -54,7 +54,8 @@ class Conferences : public yul::Concern<ConversationManager> {
   void sendConfLeave(const std::string& externalId, const data::Pin& sender,
                      const ParticipantMap& others, std::uint32_t reason);
   // Shows what a message changed, with the notes that it left in the chat.
-  void publishConferenceChange(data::Conversation& conversation, std::vector<data::TextMessage>& notes);
+  void publishConferenceChange(data::Conversation& conversation,
+                               std::vector<data::TextMessage>& notes);
 
   void receiveConfInvite(const EnvelopeIn& envelope, const yul::yul_im::ConfInvite& message,
                          const data::Pin& from);

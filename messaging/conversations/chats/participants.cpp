@@ -19,7 +19,7 @@ bool isListed(const Participant& participant) {
 
 // "2a000001:Ann,2b000002:Bob,"
 bool Participants::parseParticipantList(const std::string& list, ParticipantMap& participants,
-                         const data::Pin& sender) {
+                                        const data::Pin& sender) {
   const auto refuse = [&](const std::string& reason) {
     YUL_LOG(4) << owner_ << ": Invalid participant list [" << list << "]; " << reason;
     return false;
@@ -51,8 +51,9 @@ bool Participants::parseParticipantList(const std::string& list, ParticipantMap&
   return true;
 }
 
-bool Participants::parseProtectedParticipants(const ProtectedList& list, ParticipantMap& participants,
-                         const data::Pin& sender) {
+bool Participants::parseProtectedParticipants(const ProtectedList& list,
+                                              ParticipantMap& participants,
+                                              const data::Pin& sender) {
   for (const auto& entry : list) {
     try {
       const data::Pin pin(entry->pin);
@@ -72,8 +73,9 @@ bool Participants::parseProtectedParticipants(const ProtectedList& list, Partici
   return true;
 }
 
-void Participants::appendParticipantList(const std::vector<Participant>& participants, std::string& list,
-                          std::vector<RecipientAddress>* addresses) {
+void Participants::appendParticipantList(const std::vector<Participant>& participants,
+                                         std::string& list,
+                                         std::vector<RecipientAddress>* addresses) {
   for (const auto& participant : participants) {
     if (!isListed(participant)) continue;
     const auto& user = participant.user;
@@ -82,7 +84,8 @@ void Participants::appendParticipantList(const std::vector<Participant>& partici
   }
 }
 
-void Participants::buildProtectedParticipants(const std::vector<Participant>& participants, ProtectedList& list) {
+void Participants::buildProtectedParticipants(const std::vector<Participant>& participants,
+                                              ProtectedList& list) {
   auto& keys = core_.db.keyStore();
   for (const auto& participant : participants) {
     if (!isListed(participant)) continue;

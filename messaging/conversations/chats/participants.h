@@ -35,14 +35,17 @@ class Participants : public yul::Concern<ConversationManager> {
 
   // Without the local user and the sender. False for a list that can't be true: ignore the message
   // then.
-  bool parseParticipantList(const std::string& list, ParticipantMap& participants, const yul::pin::Pin& sender);
-  bool parseProtectedParticipants(const ProtectedList& list, ParticipantMap& participants, const yul::pin::Pin& sender);
+  bool parseParticipantList(const std::string& list, ParticipantMap& participants,
+                            const yul::pin::Pin& sender);
+  bool parseProtectedParticipants(const ProtectedList& list, ParticipantMap& participants,
+                                  const yul::pin::Pin& sender);
 
   // These list those who are active and have a PIN.
   void appendParticipantList(const std::vector<data::Participant>& participants, std::string& list,
-              std::vector<yul::yul_im::RecipientAddress>* addresses = nullptr);
+                             std::vector<yul::yul_im::RecipientAddress>* addresses = nullptr);
   // Without those whose signing key isn't known; throws yul::crypto::crypto_error.
-  void buildProtectedParticipants(const std::vector<data::Participant>& participants, ProtectedList& list);
+  void buildProtectedParticipants(const std::vector<data::Participant>& participants,
+                                  ProtectedList& list);
 };
 
 }  // namespace kmx::core

@@ -94,7 +94,8 @@ void PrivateChats::prv_onFirstRequest(const Control& control, data::User& from) 
   owner_.publisher->publishConversation(ListMessage::listAdd, chat);
   core_.notifier.privateChatRequested();
   if (!owner_.options.foregroundRequest) return;
-  YUL_LOG(5) << owner_ << ": Requesting UI launch to foreground for acceptable private chat request";
+  YUL_LOG(5) << owner_
+             << ": Requesting UI launch to foreground for acceptable private chat request";
   owner_.options.foregroundRequest();
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Failed to create new private chat while processing " << control << ": "
@@ -114,7 +115,8 @@ void PrivateChats::prv_onRequestInChat(const Control& control, const data::User&
     prv_send({from.address()}, Control(id, Control::State::Accepted, {}, {}));
   } else if (isOwn(chat)) {  // both have asked; both keep the greater id
     const auto greater = chat.externalId < id ? std::optional(id) : std::nullopt;
-    if (!prv_applyPrivateUpdate(chat, {.externalId = greater, .state = PrivateState::Established})) {
+    if (!prv_applyPrivateUpdate(chat,
+                                {.externalId = greater, .state = PrivateState::Established})) {
       fail("as implicit Accept");
     }
   } else {
@@ -136,20 +138,21 @@ void PrivateChats::prv_onAccepted(const Control& control, const data::User& from
 }
 
 void PrivateChats::prv_onStopped(const Control& control, Conversation& chat) {
-  if (!prv_applyPrivateUpdate(chat,
-                 {.state = PrivateState::Stopped, .stopReason = storedReason(control, chat)})) {
+  if (!prv_applyPrivateUpdate(
+          chat, {.state = PrivateState::Stopped, .stopReason = storedReason(control, chat)})) {
     YUL_LOG(3) << owner_ << ": Failed to apply Stopped update to " << chat;
   }
 }
 
 // Never to a Stopped, or two clients would go on for ever.
 void PrivateChats::prv_replyPrivateStopped(const Control& control, const data::User& to,
-                                    WireReason::type reason) {
+                                           WireReason::type reason) {
   if (control.state == Control::State::Stopped) return;
   if (const auto sent = sendPrivateStopped(to.address(), control.conversationId, reason)) {
     YUL_LOG(5) << owner_ << ": Replied to " << control << " with Stopped/" << reason;
   } else {
-    YUL_LOG(3) << owner_ << ": Failed to reply to " << control << " with Stopped/" << reason << ": " << sent.result;
+    YUL_LOG(3) << owner_ << ": Failed to reply to " << control << " with Stopped/" << reason << ": "
+               << sent.result;
   }
 }
 

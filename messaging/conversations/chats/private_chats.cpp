@@ -48,9 +48,11 @@ void PrivateChats::startChat(const data::JsonReader& body) {
                                            name.empty() ? std::nullopt : std::optional(name)));
     prv_startPrivateRequestTimer(chat);
   } catch (const db_error& e) {
-    YUL_LOG(2) << owner_ << ": Error handling JSON startChat object: conversationUri=" << uri << ": " << e.what();
+    YUL_LOG(2) << owner_ << ": Error handling JSON startChat object: conversationUri=" << uri
+               << ": " << e.what();
   } catch (const yul::crypto::crypto_error& e) {
-    YUL_LOG(2) << owner_ << ": Failed to setup keys for protected chat: conversationUri=" << uri << ": " << e.what();
+    YUL_LOG(2) << owner_ << ": Failed to setup keys for protected chat: conversationUri=" << uri
+               << ": " << e.what();
   }
 }
 
@@ -112,12 +114,14 @@ void PrivateChats::resumePrivateChat() try {
   YUL_LOG(2) << owner_ << ": Unable to check for private chat " << e.what();
 }
 
-PrivateChats::Outcome PrivateChats::prv_send(const std::vector<RecipientAddress>& to, const Control& control) {
+PrivateChats::Outcome PrivateChats::prv_send(const std::vector<RecipientAddress>& to,
+                                             const Control& control) {
   return core_.sender.send(control, to, {.detail = static_cast<std::uint32_t>(control.state)});
 }
 
-PrivateChats::Outcome PrivateChats::sendPrivateStopped(const RecipientAddress& to, const std::string& externalId,
-                               WireReason::type reason) {
+PrivateChats::Outcome PrivateChats::sendPrivateStopped(const RecipientAddress& to,
+                                                       const std::string& externalId,
+                                                       WireReason::type reason) {
   return prv_send({to}, Control(externalId, Control::State::Stopped, reason, {}));
 }
 
@@ -148,7 +152,8 @@ void PrivateChats::prv_startPrivateRequestTimer(Conversation& chat, Duration ela
     return owner_.removal->removeConversation(chat, {.stopReason = StopReason::NoResponse});
   }
   prv_startTimer(requestTimer, chat.id, timeout - elapsed);
-  YUL_LOG(5) << owner_ << ": Started " << *timer_ << " for covId=" << chat.id << " in " << yul::os::durationText(timeout - elapsed);
+  YUL_LOG(5) << owner_ << ": Started " << *timer_ << " for covId=" << chat.id << " in "
+             << yul::os::durationText(timeout - elapsed);
 }
 
 void PrivateChats::prv_startPrivateInactivityTimer(Conversation& chat, Duration elapsed) {
@@ -158,7 +163,8 @@ void PrivateChats::prv_startPrivateInactivityTimer(Conversation& chat, Duration 
     return owner_.removal->removeConversation(chat, {.stopReason = StopReason::Inactivity});
   }
   prv_startTimer(inactivityTimer, chat.id, timeout - elapsed);
-  YUL_LOG(5) << owner_ << ": Started " << *timer_ << " for convId=" << chat.id << " in " << yul::os::durationText(timeout - elapsed);
+  YUL_LOG(5) << owner_ << ": Started " << *timer_ << " for convId=" << chat.id << " in "
+             << yul::os::durationText(timeout - elapsed);
 }
 
 void PrivateChats::restartPrivateInactivityTimer(std::int64_t conversationId) {
@@ -171,7 +177,8 @@ void PrivateChats::prv_startTimer(const char* name, std::int64_t conversationId,
   if (timer_) timer_->cancel();
   conversationId_ = conversationId;
   timer_ = core_.loop.schedule(
-      [this] { yul::guarded(owner_, [this] { prv_privateChatTimedOut(conversationId_); }); }, name, delay);
+      [this] { yul::guarded(owner_, [this] { prv_privateChatTimedOut(conversationId_); }); }, name,
+      delay);
 }
 
 void PrivateChats::prv_privateChatTimedOut(std::int64_t conversationId) try {

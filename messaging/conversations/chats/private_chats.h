@@ -7,9 +7,9 @@
 
 #include "messaging/conversations/conversation_manager.h"
 #include "ports/relay/envelope.h"
+#include "ports/relay/yul_im_sender.h"
 #include "protocol/chats/chat_messages.h"
 #include "store/messages/conversations/conversation.h"
-#include "ports/relay/yul_im_sender.h"
 
 namespace yul::io {
 class TimerTask;
@@ -35,9 +35,10 @@ class PrivateChats : public yul::Concern<ConversationManager> {
   void startChat(const data::JsonReader& body);
   void conversationAccept(const data::ConversationUri& uri);
 
-  void restartPrivateInactivityTimer(std::int64_t conversationId);  // something happened in any chat
+  void restartPrivateInactivityTimer(
+      std::int64_t conversationId);  // something happened in any chat
   Outcome sendPrivateStopped(const yul::yul_im::RecipientAddress& to, const std::string& externalId,
-                   WireReason::type reason);
+                             WireReason::type reason);
   void publish(const data::Conversation::PrivateUpdate& update);
 
   void receivePrivateChatControl(const EnvelopeIn& envelope, const Control& message,
@@ -60,7 +61,8 @@ class PrivateChats : public yul::Concern<ConversationManager> {
                            data::Conversation& chat);
   void prv_onAccepted(const Control& control, const data::User& from, data::Conversation& chat);
   void prv_onStopped(const Control& control, data::Conversation& chat);
-  void prv_replyPrivateStopped(const Control& control, const data::User& to, WireReason::type reason);
+  void prv_replyPrivateStopped(const Control& control, const data::User& to,
+                               WireReason::type reason);
 
   std::int64_t conversationId_ = 0;  // of the timer
   std::shared_ptr<yul::io::TimerTask> timer_;

@@ -54,8 +54,10 @@ void MessageRemoval::removeConversation(Conversation& conversation, const Remove
   }
   Removed removed;
   try {
-    if (!(options.hide ? Conversation::hide(core_.db, conversation.id) : prv_removeRows(conversation, others, removed))) {
-      YUL_LOG(3) << owner_ << (options.hide ? ": Failed to hide " : ": Failed to remove ") << conversation;
+    if (!(options.hide ? Conversation::hide(core_.db, conversation.id)
+                       : prv_removeRows(conversation, others, removed))) {
+      YUL_LOG(3) << owner_ << (options.hide ? ": Failed to hide " : ": Failed to remove ")
+                 << conversation;
       return;
     }
   } catch (const db_error& e) {
@@ -74,7 +76,7 @@ void MessageRemoval::removeConversation(Conversation& conversation, const Remove
     }
     if (!options.stoppedByPeer && !others.empty()) {
       owner_.privateChats->sendPrivateStopped(others.front(), conversation.externalId,
-                                       wireReasonOf(reason));
+                                              wireReasonOf(reason));
     }
   }
   if (!conversation.isHidden()) owner_.publisher->publishRemoval(conversation.uri);

@@ -110,7 +110,8 @@ std::optional<Conversation> MessageRemoval::prv_clear(const yul::json::parser::N
 // What only its messages lead to, and nobody could delete once they are gone. Throws db_error.
 void MessageRemoval::prv_removeAttachments(const Conversation& conversation, Removed& removed) {
   if (!data::Location::removeByConversation(core_.db, conversation.id, removed.locations)) {
-    throw db_error(printed("Failed to remove Location entries from the database while clearing ", conversation));
+    throw db_error(printed("Failed to remove Location entries from the database while clearing ",
+                           conversation));
   }
   YUL_LOG(6) << owner_ << ": Removed " << removed.locations.size() << " locations for "
              << conversation;

@@ -18,7 +18,7 @@ class MessageExpiry : public yul::Concern<ConversationManager> {
   MessageExpiry(ConversationManager& owner, const ConversationManager::Neighbours& core);
   ~MessageExpiry();
 
-  void scheduleMessageExpiry();                 // waits for the next one
+  void scheduleMessageExpiry();    // waits for the next one
   void expect(std::int64_t time);  // of a new message, which may be the next
 
  private:

@@ -81,7 +81,8 @@ void Sending::prv_sendIndividually(data::User& contact, const Draft& draft) try 
   const auto metaData = owner_.ephemeral->makeTimed(message, draft.viewTime);
   transaction.commit();
 
-  if (metaData && !chat.isAdded) owner_.ephemeral->emitEphemeralMetaData(ListMessage::listAdd, *metaData);
+  if (metaData && !chat.isAdded)
+    owner_.ephemeral->emitEphemeralMetaData(ListMessage::listAdd, *metaData);
   YUL_LOG(6) << owner_ << ": Sending individual broadcast message to pre-2.5 " << contact;
   sendTextMessage(chat, party, message);
   if (chat.isShownAgain) {

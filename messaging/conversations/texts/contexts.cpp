@@ -48,7 +48,8 @@ void Sending::textMessageWithContext(const data::JsonReader& body) {
   try {
     prv_sendWithContext(to, body);
   } catch (const db_error& e) {
-    YUL_LOG(2) << owner_ << ": Error sending text message with context to URI=" << to << ": " << e.what();
+    YUL_LOG(2) << owner_ << ": Error sending text message with context to URI=" << to << ": "
+               << e.what();
   }
 }
 

@@ -38,7 +38,7 @@ std::unique_ptr<EphemeralMessage> EphemeralMessages::wrap(
     YUL_LOG(4) << owner_ << ": Can't send ephemeral message: " << e.what();
   };
   if (prv_isSupported(participants, conversation)) {
- try {
+    try {
       const auto metaData = EphemeralMetaData::loadById(core_.db, *tracked.ephemeralMetaDataId);
       return wrapped(message, metaData.token, metaData.viewTime);
     } catch (const db_error& e) {
@@ -88,8 +88,9 @@ void EphemeralMessages::sendUpdate(const data::Pin& to, const std::string& token
                     RecipientAddress(to.text()));
 }
 
-void EphemeralMessages::emitEphemeralMetaData(ListMessage::type kind, const EphemeralMetaData& metaData,
-                                const kmxds::SendArgs& args) {
+void EphemeralMessages::emitEphemeralMetaData(ListMessage::type kind,
+                                              const EphemeralMetaData& metaData,
+                                              const kmxds::SendArgs& args) {
   sendList(core_.ui, kind, kmxds::list::ephemeralMetaData, std::span(&metaData, 1), args);
 }
 
@@ -112,7 +113,8 @@ void EphemeralMessages::receiveEphemeralMessageUpdate(
   data::RecipientState::markEphemeralReadForPin(core_.db, core_.stats, pin, metaData.id, updates);
   owner_.publisher->publishStateUpdates(updates);
 } catch (const data::not_found& e) {
-  YUL_LOG(5) << owner_ << ": Ignoring EphemeralMessageUpdate for unknown token=*sensitive*: " << e.what();
+  YUL_LOG(5) << owner_
+             << ": Ignoring EphemeralMessageUpdate for unknown token=*sensitive*: " << e.what();
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Failed to record EphemeralMessageUpdate: " << e.what();
 }

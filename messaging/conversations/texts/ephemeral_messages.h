@@ -41,7 +41,7 @@ class EphemeralMessages : public yul::Concern<ConversationManager> {
   // Tells the sender of one that it was viewed, or photographed.
   void sendUpdate(const data::Pin& to, const std::string& token, bool screenshot, bool viewed);
   void emitEphemeralMetaData(kmxds::ListMessage::type kind, const data::EphemeralMetaData& metaData,
-               const kmxds::SendArgs& args = {});
+                             const kmxds::SendArgs& args = {});
 
   void receiveEphemeralMessageUpdate(const EnvelopeIn& envelope,
                                      const yul::yul_im::EphemeralMessageUpdate& message,

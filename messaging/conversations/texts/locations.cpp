@@ -94,7 +94,8 @@ void Sending::sendLocation(const data::Location& location,
     }
     const NotificationDataBlob blob(type, {}, core_.profile.pin().text(), conversation.externalId,
                                     std::move(place), {}, {}, {}, {}, {}, NotificationSource::User,
-                                    {}, {}, {}, {}, {}, core_.profile->displayName, {}, {}, nullptr);
+                                    {}, {}, {}, {}, {}, core_.profile->displayName, {}, {},
+                                    nullptr);
     sendMessage(blob, one, conversation, message, type);
   }
 }

@@ -101,7 +101,8 @@ void Receipts::receiveReadReceipt2(const EnvelopeIn&, const ReadReceipt2& receip
       YUL_LOG(5) << owner_ << ": Ignoring read receipt for messageId=" << id
                  << "; message not found";
     } catch (const db_error& e) {
-      YUL_LOG(2) << owner_ << ": Failed to record read receipt for messageId= " << id << ": " << e.what();
+      YUL_LOG(2) << owner_ << ": Failed to record read receipt for messageId= " << id << ": "
+                 << e.what();
     }
   }
   owner_.publisher->publishStateUpdates(updates);

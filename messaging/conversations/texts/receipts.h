@@ -23,7 +23,8 @@ class Receipts : public yul::Concern<ConversationManager> {
   // What the relay reports: Acked makes a text Sent, Delivered makes it Delivered, an error Failed,
   // or Pending when it never left.
   void applyDeliveryInfo(const yul::hvx::DeliveryInfo& info);
-  // Remembers when those participants were last connected whom the relay calls stale. Throws db_error.
+  // Remembers when those participants were last connected whom the relay calls stale. Throws
+  // db_error.
   void markDestinationsStale(const yul::hvx::DeliveryInfo& info, std::int64_t conversationId);
 
   // Up to a message, or up to the newest.

@@ -113,7 +113,8 @@ class Arrival : public yul::Concern<ConversationManager> {
 };
 
 bool Arrival::prv_findConversation() {
-  if (text_.participants && !owner_.participants->parseParticipantList(*text_.participants, members_, from_)) {
+  if (text_.participants &&
+      !owner_.participants->parseParticipantList(*text_.participants, members_, from_)) {
     YUL_LOG(4) << owner_ << ": Invalid participants field in " << logged_ << "; ignoring.";
     throw hvx::not_delivered("Invalid participants");
   }
@@ -160,7 +161,7 @@ bool Arrival::prv_leaveUnknownConference(const char* kind) {
 
 bool Arrival::prv_answerExpired() {
   owner_.privateChats->sendPrivateStopped(RecipientAddress(from_.text()), *text_.convId,
-                                   PrivateChats::WireReason::Expired);
+                                          PrivateChats::WireReason::Expired);
   return false;
 }
 

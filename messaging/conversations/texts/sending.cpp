@@ -137,7 +137,8 @@ void Sending::sendTextMessage(Conversation& conversation,
                        message.type == MessageType::Ping ? std::string(pingText) : message.content,
                        message.senderDisplayName, conversation.type());
   text.convId = conversation.externalId;
-  owner_.participants->appendParticipantList(message.isNew ? participants : all, text.participants.emplace());
+  owner_.participants->appendParticipantList(message.isNew ? participants : all,
+                                             text.participants.emplace());
   if (message.type == MessageType::Broadcast) text.isBroadcast = true;
   if (conversation.has(Conversation::SubjectDirty)) {
     text.subject = conversation.subject.empty() ? std::string(emptySubject) : conversation.subject;

@@ -5,8 +5,8 @@
 #include "messaging/conversations/texts/message_resending.h"
 #include "messaging/conversations/texts/sending.h"
 #include "protocol/contacts/notifications.h"
-#include "store/people/blocking.h"
 #include "runtime/guarded.h"
+#include "store/people/blocking.h"
 
 namespace kmx::core {
 

@@ -57,15 +57,16 @@ void Typing::prv_send(const Conversation& conversation) {
     return;
   }
   if (conversation.channelId) {
-  try {
-    const auto channel =
-        ifFound([&] { return data::User(core_.db, {.channelId = conversation.channelId}, false); });
-    if (channel && !relayPinOf(*channel)) return;
-    if (channel) to = {addressOf(*channel)};
-  } catch (const db_error& e) {
-    YUL_LOG(3) << owner_ << ": Error handling typingNotification for " << conversation << ": " << e.what();
-    return;
-  }
+    try {
+      const auto channel = ifFound(
+          [&] { return data::User(core_.db, {.channelId = conversation.channelId}, false); });
+      if (channel && !relayPinOf(*channel)) return;
+      if (channel) to = {addressOf(*channel)};
+    } catch (const db_error& e) {
+      YUL_LOG(3) << owner_ << ": Error handling typingNotification for " << conversation << ": "
+                 << e.what();
+      return;
+    }
   }
   if (to.empty()) {
     YUL_LOG(5) << owner_ << ": Ignoring. Need at least one active participant for conversation id="

@@ -50,7 +50,8 @@ void AccountSetup::doServerRequests() {
       return prv_afterConsent();
     case SyncState::Success:
       if (core_.profile->isRegistered) return prv_upkeep();
-      if (!prv_waitForQaidToken()) reportSetupResult(owner_.registration->sendReRegistrationRequest());
+      if (!prv_waitForQaidToken())
+        reportSetupResult(owner_.registration->sendReRegistrationRequest());
       return;
     case SyncState::Error:
     case SyncState::Disabled:
@@ -85,15 +86,17 @@ bool AccountSetup::prv_register() {
     if (profile.pin() != data::Pin()) return true;
     core_.bus.registrationRequest(true);
   } else if (!profile->migrationEmailAddress.empty()) {
-    reportSetupResult(profile->migrationPin ? registration.sendRecoveryRegistrationRequest()
-                                 : owner_.emailMigration->sendEmailAuthenticationRequest());
+    reportSetupResult(profile->migrationPin
+                          ? registration.sendRecoveryRegistrationRequest()
+                          : owner_.emailMigration->sendEmailAuthenticationRequest());
   } else if (!profile->registrationId && !registration.hasMigrationData()) {
     reportSetupResult(registration.sendNewRegistrationRequest());
   } else if (!profile->isRegistered) {
     reportSetupResult(registration.sendReRegistrationRequest());
   } else {
     prv_pokePolicies();
-    if (!profile->isProfileSetup) reportSetupResult(owner_.serverProfile->sendUserProfileGetRequest());
+    if (!profile->isProfileSetup)
+      reportSetupResult(owner_.serverProfile->sendUserProfileGetRequest());
     return true;
   }
   return false;

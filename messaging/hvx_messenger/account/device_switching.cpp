@@ -113,7 +113,7 @@ void DeviceSwitching::receiveDeviceSwitchConfirm(const EnvelopeIn& envelope,
   }
   if (announces) {
     broadcast.makeProfileNotification({contact[0].user.address()}, NotificationSource::Client,
-                          broadcast.ownProfile());
+                                      broadcast.ownProfile());
   }
 }
 

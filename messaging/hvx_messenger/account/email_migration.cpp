@@ -6,12 +6,12 @@
 #include "messaging/hvx_messenger/account/key_negotiation.h"
 #include "messaging/hvx_messenger/account/outstanding_requests.h"
 #include "protocol/account/registration.h"
+#include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
 #include "security/crypto_error.h"
 #include "security/kp_crypto.h"
 #include "store/profile/profile.h"
-#include "runtime/guarded.h"
 
 namespace kmx::core {
 namespace {
@@ -94,7 +94,9 @@ void EmailMigration::receiveEmailAuthenticationResponse(const EnvelopeIn&,
 
 void EmailMigration::prv_requestMail() {
   if (!listener_ && makeListener) {
-    listener_ = makeListener([this](const std::string& token) { yul::guarded(owner_, [&] { prv_recordEmailMigrationToken(token); }); });
+    listener_ = makeListener([this](const std::string& token) {
+      yul::guarded(owner_, [&] { prv_recordEmailMigrationToken(token); });
+    });
   }
   if (!listener_) {
     YUL_LOG(2) << owner_ << ": Failed to construct EmailMigrationClient";
@@ -112,7 +114,8 @@ void EmailMigration::prv_requestMail() {
   listener_->expect(time);
   request->emailSubject = core_.profile->migrationEmailSubject;
   request->emailBody = core_.profile->migrationEmailBody + "\n\n" + time + '\n';
-  if (owner_.requests->sendYulImServerRequest(*request, true) > OutstandingRequests::Result::Queued) {
+  if (owner_.requests->sendYulImServerRequest(*request, true) >
+      OutstandingRequests::Result::Queued) {
     owner_.setup->fail(SetupError::TemporaryServerError);
   }
 }

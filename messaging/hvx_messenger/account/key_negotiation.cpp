@@ -49,8 +49,8 @@ void KeyNegotiation::receiveKeyNego(const yul::hvx::MessageIn& message) {
   if (yul::pin::isValid(message.from.address)) {
     YUL_LOG(4) << owner_ << ": Ignoring KEYNEGO from " << message.from << "; must be from a server";
   } else if (!negotiation_) {
-    YUL_LOG(2) << owner_ << ": Received unexpected KeyNego " << message
-               << " payload[" << message.data.size() << " bytes]; ignoring";
+    YUL_LOG(2) << owner_ << ": Received unexpected KeyNego " << message << " payload["
+               << message.data.size() << " bytes]; ignoring";
   } else if (message.data.empty()) {
     prv_complete(message.from);
   } else {
@@ -69,8 +69,8 @@ void KeyNegotiation::prv_receiveSerx(const yul::hvx::MessageIn& message) {
     negotiation_.reset();
     return owner_.setup->fail(SetupError::VerifyDeviceTime);
   } catch (const key_nego::invalid_message& error) {
-    YUL_LOG(2) << owner_ << ": Received invalid KeyNego Serx " << message
-               << " payload[" << message.data.size() << " bytes]: " << error.what() << "; ignoring";
+    YUL_LOG(2) << owner_ << ": Received invalid KeyNego Serx " << message << " payload["
+               << message.data.size() << " bytes]: " << error.what() << "; ignoring";
     return;
   }
   YUL_LOG(5) << owner_ << ": Received KeyNego Serx from " << message.from;
@@ -163,8 +163,9 @@ void KeyNegotiation::checkServiceDisabled() {
   if (prv_sendKeyNegoMessage("empty KeyNego Nego", to, "")) lastDisabledCheck_ = now;
 }
 
-std::optional<std::uint32_t> KeyNegotiation::prv_sendKeyNegoMessage(const char* name, const Endpoint& to,
-                                                      std::string_view payload) {
+std::optional<std::uint32_t> KeyNegotiation::prv_sendKeyNegoMessage(const char* name,
+                                                                    const Endpoint& to,
+                                                                    std::string_view payload) {
   auto message = yul::hvx::MessageOut::toEndpoint(to, core_.ids.next(), payload);
   message.mode = yul::hvx::DeliveryInfoMode::Acked;
   auto result = yul::hvx::SendResult::PermanentFailure;

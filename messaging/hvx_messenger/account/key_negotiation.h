@@ -48,8 +48,9 @@ class KeyNegotiation : public yul::Concern<HvxMessenger> {
   SetupFailure prv_sendKeyNegoDevy(const key_nego::Serx& serx);
   void prv_complete(const yul::hvx::Endpoint& from);
   // The id of the relay message; none when it wasn't sent.
-  std::optional<std::uint32_t> prv_sendKeyNegoMessage(const char* name, const yul::hvx::Endpoint& to,
-                                        std::string_view payload);
+  std::optional<std::uint32_t> prv_sendKeyNegoMessage(const char* name,
+                                                      const yul::hvx::Endpoint& to,
+                                                      std::string_view payload);
 
   std::optional<Negotiation> negotiation_;
   std::optional<Clock::time_point> lastDisabledCheck_;

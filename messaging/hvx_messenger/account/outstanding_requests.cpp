@@ -3,9 +3,9 @@
 #include "messaging/hvx_messenger/account/key_negotiation.h"
 #include "protocol/tle.h"
 #include "runtime/log/log.h"
+#include "runtime/os/text.h"
 #include "store/id_generator.h"
 #include "store/people/contact_list_request.h"
-#include "runtime/os/text.h"
 
 namespace kmx::core {
 

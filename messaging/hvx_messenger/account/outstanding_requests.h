@@ -37,7 +37,8 @@ class OutstandingRequests : public yul::Concern<HvxMessenger> {
   std::int32_t nextId() const;
 
   // Sends nothing but MessageOutstanding while there is one of the type.
-  Result::type sendYulImServerRequest(const yul::yul_im::ServerMessageTle& request, bool allowUnregistered);
+  Result::type sendYulImServerRequest(const yul::yul_im::ServerMessageTle& request,
+                                      bool allowUnregistered);
   // The same; answers whether one of its type is on its way now, this or an earlier one.
   bool ensureSent(const yul::yul_im::ServerMessageTle& request, bool allowUnregistered);
 

@@ -65,7 +65,8 @@ class Registration : public yul::Concern<HvxMessenger> {
   void prv_checkTokenRefused(ResultCode::type code, const std::string& request);
   bool prv_storeRegistration(bool isNew, const data::Profile::Changes& changes);
   bool prv_isForThisDevice(const yul::yul_im::ReRegistrationRequest& message) const;
-  bool prv_applyRegisteredServerAddress(data::Profile::Changes& changes, const Address& address) const;
+  bool prv_applyRegisteredServerAddress(data::Profile::Changes& changes,
+                                        const Address& address) const;
   void prv_logServerAddress(std::string_view message, const Address& address, bool isUsable) const;
 };
 

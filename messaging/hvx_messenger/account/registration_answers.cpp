@@ -274,7 +274,7 @@ bool Registration::prv_isForThisDevice(const ReRegistrationRequest& message) con
 
 // False for one at a relay service that we don't know; then the sender's own has to do.
 bool Registration::prv_applyRegisteredServerAddress(data::Profile::Changes& changes,
-                                          const Address& address) const {
+                                                    const Address& address) const {
   const auto isKnown = [&](const std::string& guid) {
     return std::ranges::count(owner_.options.guids, guid) > 0;
   };

@@ -80,7 +80,8 @@ void ServerProfile::sendUserProfileUpdateRequest() {
                                    UpdateAction::Update, owner_.requests->nextId(),
                                    static_cast<std::int32_t>(profile.clientCapabilities),
                                    std::move(values), nullptr);
-  if (owner_.requests->sendYulImServerRequest(request, false) > OutstandingRequests::Result::Queued) return;
+  if (owner_.requests->sendYulImServerRequest(request, false) > OutstandingRequests::Result::Queued)
+    return;
   sentCapabilities_ = profile.clientCapabilities;
   core_.profile.update(changes);
 }

@@ -4,10 +4,10 @@
 #include "messaging/hvx_messenger/account/outstanding_requests.h"
 #include "ports/device/sdk_receiver.h"
 #include "runtime/log/log.h"
+#include "runtime/os/text.h"
 #include "runtime/text/printed.h"
 #include "store/profile/profile.h"
 #include "ui_service/ui_messenger/lists/global_values.h"
-#include "runtime/os/text.h"
 
 namespace kmx::core {
 
@@ -17,11 +17,12 @@ using Status = DeliveryInfo::Status;
 
 void ServiceState::onDeliveryInfo(const DeliveryInfo& info, const char* contentType) {
   if (info.status == Status::Acked) return;  // the relay takes everything
-  updateServiceDisabled(info.status == Status::Error ? info.error : Error::GeneralFailure, contentType,
-                 &info);
+  updateServiceDisabled(info.status == Status::Error ? info.error : Error::GeneralFailure,
+                        contentType, &info);
 }
 
-void ServiceState::updateServiceDisabled(Error::type error, const char* source, const DeliveryInfo* info) {
+void ServiceState::updateServiceDisabled(Error::type error, const char* source,
+                                         const DeliveryInfo* info) {
   const bool isDisabled = error == Error::Disabled || error == Error::MfhServiceBlocked;
   if (isDisabled == core_.profile->isDisabled) return;
 

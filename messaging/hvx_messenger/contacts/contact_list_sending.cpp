@@ -25,7 +25,8 @@ struct unusable_row : std::runtime_error {
 
 // The row may be fine, but the database has failed to give its category.
 struct unreadable_category : yul::db::exception {
-  unreadable_category() : std::runtime_error("Could not load Categories to lookup category names") {}
+  unreadable_category()
+      : std::runtime_error("Could not load Categories to lookup category names") {}
 };
 
 std::unique_ptr<im::Category> categoryEntry(std::int64_t id, const std::string& name,

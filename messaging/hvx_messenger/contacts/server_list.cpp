@@ -75,7 +75,8 @@ void Application::prv_add(const ServerList::Contact& entry, std::int32_t categor
   } catch (const yul::pin::invalid_pin& error) {
     YUL_LOG(4) << messenger_
                << ": Ignoring invalid Contact in ContactListUpdate, and scheduling a remove "
-                  "request: " << error.what();
+                  "request: "
+               << error.what();
     return refuse();
   }
   if ((id && id == core_.profile->registrationId) || pin == core_.profile.pin()) {
@@ -194,7 +195,7 @@ void publishCategory(const Core& core, const data::Category& category, bool isNe
 }
 
 bool applyContactListAddOrUpdate(HvxMessenger& messenger, const Core& core, const ServerList& list,
-                      std::uint32_t version, bool isFull) {
+                                 std::uint32_t version, bool isFull) {
   // The contacts that an account brings along are no news.
   std::optional<RecentUpdates::Suppression> quiet;
   if (core.profile.setupState() != data::SyncState::Success) {
@@ -224,13 +225,15 @@ bool applyContactListAddOrUpdate(HvxMessenger& messenger, const Core& core, cons
 }
 
 bool applyContactListRemove(HvxMessenger& messenger, const Core& core, const ServerList& list,
-                 std::uint32_t version) {
+                            std::uint32_t version) {
   Application application(messenger, core);
   try {
     yul::db::Transaction transaction(core.db.database());
     application.remove(list);
     if (!core.profile.update({{.contactListVersion = version}})) {
-      YUL_LOG(2) << messenger << ": Could not apply ContactListUpdate Remove; Unable to save the new contact list version";
+      YUL_LOG(2) << messenger
+                 << ": Could not apply ContactListUpdate Remove; Unable to save the new contact "
+                    "list version";
       return false;
     }
     transaction.commit();

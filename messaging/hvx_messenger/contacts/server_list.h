@@ -46,8 +46,8 @@ void publishCategory(const HvxMessenger::Neighbours& core, const data::Category&
 // Both store the list together with its version, or nothing, and answer which; then the user is
 // shown. What a full list doesn't name is removed, unless the server has yet to hear of it.
 bool applyContactListAddOrUpdate(HvxMessenger& messenger, const HvxMessenger::Neighbours& core,
-                      const ServerList& list, std::uint32_t version, bool isFull);
+                                 const ServerList& list, std::uint32_t version, bool isFull);
 bool applyContactListRemove(HvxMessenger& messenger, const HvxMessenger::Neighbours& core,
-                 const ServerList& list, std::uint32_t version);
+                            const ServerList& list, std::uint32_t version);
 
 }  // namespace kmx::core

@@ -33,15 +33,16 @@ void ContactAvatars::receive(const NotificationDataBlob& message, const data::Us
   } else if (const auto cloud = core_.avatars.selectCloudAvatars(message.cloudAvatarList);
              !cloud.smallUrl.empty()) {
     prv_updateContactAvatar(from, isFromUser, cloud.smallHash, cloud.smallUrl,
-             cloud.largeUrl.empty() ? Text() : cloud.largeUrl);
+                            cloud.largeUrl.empty() ? Text() : cloud.largeUrl);
   } else {
     YUL_LOG(3) << owner_ << ": No suitable cloud avatar url found in update notification for "
                << from << "; ignoring avatar update";
   }
 }
 
-void ContactAvatars::prv_updateContactAvatar(const data::User& user, bool isFromUser, const Text& hash,
-                              const Text& smallUrl, const Text& largeUrl) try {
+void ContactAvatars::prv_updateContactAvatar(const data::User& user, bool isFromUser,
+                                             const Text& hash, const Text& smallUrl,
+                                             const Text& largeUrl) try {
   constexpr auto received = ": Received avatar update NotificationDataBlob for ";
   const data::Contact contact(core_.db, user);
   core_.counter.notificationReceived();

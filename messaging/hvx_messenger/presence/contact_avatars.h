@@ -32,7 +32,7 @@ class ContactAvatars : public yul::Concern<HvxMessenger> {
   using Text = std::optional<std::string>;
 
   void prv_updateContactAvatar(const data::User& user, bool isFromUser, const Text& hash,
-                const Text& smallUrl = {}, const Text& largeUrl = {});
+                               const Text& smallUrl = {}, const Text& largeUrl = {});
 };
 
 }  // namespace kmx::core

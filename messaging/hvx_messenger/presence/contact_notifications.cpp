@@ -8,6 +8,7 @@
 #include "ports/analytics/counter.h"
 #include "ports/device/country.h"
 #include "ports/device/sdk_receiver.h"
+#include "ports/relay/not_delivered.h"
 #include "protocol/contacts/notifications.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
@@ -17,7 +18,6 @@
 #include "store/people/invitation.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
 #include "ui_service/users/user_manager.h"
-#include "ports/relay/not_delivered.h"
 
 namespace kmx::core {
 namespace {
@@ -133,7 +133,8 @@ void ContactNews::prv_take(const EnvelopeIn& envelope, const Notification& messa
   }
 }
 
-void ContactNews::prv_updateContactFromNotification(const Notification& message, const data::User& user) try {
+void ContactNews::prv_updateContactFromNotification(const Notification& message,
+                                                    const data::User& user) try {
   isMusic(message.type) ? core_.counter.nowPlayingReceived() : core_.counter.notificationReceived();
   if (user.isContact()) {
     Contact contact(core_.db, user);

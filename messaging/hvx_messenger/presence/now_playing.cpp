@@ -5,11 +5,11 @@
 #include "messaging/hvx_messenger/presence/notice.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
+#include "runtime/os/text.h"
 #include "store/people/blocking.h"
 #include "store/people/emittable_user.h"
 #include "store/profile/settings.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
-#include "runtime/os/text.h"
 
 namespace kmx::core {
 
@@ -43,9 +43,9 @@ bool NowPlaying::receive(const NotificationDataBlob& message, Contact& from) {
       std::clamp<std::int64_t>(message.soundTrackDuration.value_or(300'000), 5000, 3'600'000));
   YUL_LOG(5) << owner_ << (old ? ": Cancel old timer and schedule" : ": Schedule a new")
              << " clear now playing message at " << yul::os::durationText(delay);
-  timers_[userId] =
-      core_.loop.schedule([this, userId] { yul::guarded(owner_, [&] { prv_clearNowPlayingMessage(userId); }); },
-                          "Clear NowPlaying message", delay);
+  timers_[userId] = core_.loop.schedule(
+      [this, userId] { yul::guarded(owner_, [&] { prv_clearNowPlayingMessage(userId); }); },
+      "Clear NowPlaying message", delay);
 
   data::RecentUpdate::New update{
       .contactId = from.id, .type = data::RecentUpdate::Type::NowPlayingMessage, .newData = text};

@@ -100,7 +100,8 @@ void ProfileBroadcast::sendMediaUpdate(const std::optional<Media>& media) {
   if (notice.send(listeners)) core_.counter.nowPlayingSent();
 }
 
-void ProfileBroadcast::makeProfileNotification(const Addresses& to, Source source, const Profile& shown) const {
+void ProfileBroadcast::makeProfileNotification(const Addresses& to, Source source,
+                                               const Profile& shown) const {
   const auto type = shown.isBusy || shown.status == "Busy" ? Type::Busy
                     : shown.status == "Available"          ? Type::Available
                                                            : Type::CustomizedAvailable;
@@ -125,7 +126,7 @@ void ProfileBroadcast::makeProfileNotification(const Addresses& to, Source sourc
 }
 
 void ProfileBroadcast::sendChangeInfo(const Addresses& to,
-                                       const std::optional<std::string>& feedId) const {
+                                      const std::optional<std::string>& feedId) const {
   const ChangeInfoBlob message(core_.profile.pin().text(), core_.profile->displayName, {}, {}, {},
                                {}, {}, feedId, nullptr);
   if (core_.sender.send(message, to)) core_.counter.notificationSent();
@@ -198,7 +199,8 @@ void ProfileBroadcast::sendProfileApps(const RecipientAddress& to, std::uint32_t
 // Only contacts are answered: the others have no claim to the user's status and place, let alone to
 // his password.
 void ProfileBroadcast::receiveServiceRequest(const EnvelopeIn& envelope,
-                                             const ServiceRequest& message, const data::Pin& from) try {
+                                             const ServiceRequest& message,
+                                             const data::Pin& from) try {
   using Code = ServiceRequest::RequestCode;
   const auto& profile = core_.profile;
   const auto code = message.requestCode;
@@ -219,7 +221,8 @@ void ProfileBroadcast::receiveServiceRequest(const EnvelopeIn& envelope,
                       RecipientAddress(from.text()));
   }
 } catch (const yul::db::db_error& error) {
-  YUL_LOG(2) << owner_ << ": Failed to update user when processing ServiceRequest: " << error.what();
+  YUL_LOG(2) << owner_
+             << ": Failed to update user when processing ServiceRequest: " << error.what();
 }
 
 // With the ids that name and personal message have in the feed, by which they can be liked.

@@ -13,6 +13,7 @@
 #include "ports/ui/list_types.h"
 #include "protocol/contacts/notifications.h"
 #include "runtime/db/transaction.h"
+#include "runtime/guarded.h"
 #include "runtime/log/log.h"
 #include "security/crypto_error.h"
 #include "security/kp_crypto.h"
@@ -22,7 +23,6 @@
 #include "store/messages/texts/small_records.h"
 #include "store/messages/texts/text_message.h"
 #include "store/people/contact.h"
-#include "runtime/guarded.h"
 
 namespace kmx::core {
 namespace {
@@ -82,8 +82,8 @@ Conversation chatOf(db::MasterDb& db, const std::optional<std::string>& external
 }  // namespace
 
 void SharedLocations::receiveSharedLocation(const EnvelopeIn& envelope,
-                              const yul::yul_im::NotificationDataBlob& message,
-                              data::Contact& from) try {
+                                            const yul::yul_im::NotificationDataBlob& message,
+                                            data::Contact& from) try {
   core_.counter.notificationReceived();
   const auto& point = message.sharedLocation->qualifiedCoordinates;
   if (!point || !point->encryptedLatitude || !point->encryptedLongitude) {
@@ -112,10 +112,10 @@ void SharedLocations::receiveSharedLocation(const EnvelopeIn& envelope,
   transaction.commit();
 
   yul::guarded(owner_, [&] {  // whatever fails now, it was delivered
-  constexpr auto added = kmxds::ListMessage::listAdd;
-  kmxds::sendList(core_.ui, added, kmxds::list::location, std::span(&location, 1));
-  if (timed) conversations.ephemeral->emitEphemeralMetaData(added, *timed);
-  conversations.publisher->publishMessage(chat, text);
+    constexpr auto added = kmxds::ListMessage::listAdd;
+    kmxds::sendList(core_.ui, added, kmxds::list::location, std::span(&location, 1));
+    if (timed) conversations.ephemeral->emitEphemeralMetaData(added, *timed);
+    conversations.publisher->publishMessage(chat, text);
   });
 } catch (const yul::crypto::crypto_error& error) {
   YUL_LOG(2) << owner_ << unable << from
@@ -124,7 +124,8 @@ void SharedLocations::receiveSharedLocation(const EnvelopeIn& envelope,
 } catch (const Conversation::blocked& error) {
   throw hvx::not_delivered(error.what());
 } catch (const yul::db::db_error& error) {
-  YUL_LOG(2) << owner_ << ": Unable to process NotificationDataBlob for " << from << ": " << error.what();
+  YUL_LOG(2) << owner_ << ": Unable to process NotificationDataBlob for " << from << ": "
+             << error.what();
   throw hvx::not_delivered(error.what());
 }
 

@@ -18,8 +18,8 @@ class SharedLocations : public yul::Concern<HvxMessenger> {
   using Concern::Concern;
 
   // A notification that has a sharedLocation. Refuses one that it can't decrypt or store.
-  void receiveSharedLocation(const EnvelopeIn& envelope, const yul::yul_im::NotificationDataBlob& message,
-               data::Contact& from);
+  void receiveSharedLocation(const EnvelopeIn& envelope,
+                             const yul::yul_im::NotificationDataBlob& message, data::Contact& from);
 };
 
 }  // namespace kmx::core

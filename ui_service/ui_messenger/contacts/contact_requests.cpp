@@ -56,7 +56,8 @@ void ContactRequests::requestChangeCategory(const UiRequest& request) {
   std::vector<UserUri> users;
   for (const auto& uri : request.body.get("contacts").asArray()) users.push_back(uri.as<UserUri>());
   const auto category = request.body.get("newCategoryId").asInt64();
-  if (prv_changeCategory(category, users)) core_.hvxMessenger.contactList->processContactListRequests();
+  if (prv_changeCategory(category, users))
+    core_.hvxMessenger.contactList->processContactListRequests();
 }
 
 bool ContactRequests::prv_changeCategory(std::int64_t category,
