@@ -229,6 +229,7 @@ void Phone::prv_printLast() const {
   std::istringstream lines(log());
   for (std::string line; std::getline(lines, line);) {
     if (line.find("yul::io::") != line.npos || line.find(" poll(") != line.npos) continue;
+    if (std::string more; line.ends_with(':') && std::getline(lines, more)) line += ' ' + more;
     const auto level = line.find(" [");
     const bool chatter = level != line.npos && line[level + 2] >= '4' && line[level + 2] <= '8' &&
                          line[level + 3] == ']';

@@ -1,186 +1,294 @@
+// Nonsense for running cores that have contacts, chats, groups and a channel, in the middle of a
+// busy day. They must go on answering, and end well under the sanitizers.
+//
+// By hand: KMX_MINUTES=20 KMX_SEED=1000 hostile_input_test --gtest_filter='*Relay'
+#include <gmock/gmock.h>
+
 #include <fstream>
 #include <regex>
+#include <thread>
 
-#include "testing/day_story.h"
+#include "programs/server/services/messaging/key_nego_server.h"
+#include "protocol/packet.h"
+#include "runtime/text/files.h"
+#include "testing/day/day.h"
+#include "testing/day/vandal.h"
 
 using namespace testing_support;
 
-// Nonsense for a running core that has contacts, chats, a group and a channel. It must go on
-// answering, and end well under the sanitizers.
 namespace {
 
 namespace fs = std::filesystem;
+using platform::relay::Message;
 
-const fs::path sources = fs::read_symlink("/proc/self/exe").parent_path() / "../..";
-
-constexpr const char* oddValues[] = {"null",
-                                     "true",
-                                     "0",
-                                     "-1",
-                                     "1",
-                                     "4294967296",
-                                     "1e400",
-                                     "0.5",
-                                     "[]",
-                                     "[{}]",
-                                     "[null]",
-                                     "{}",
-                                     R"("")",
-                                     R"("0")",
-                                     R"("1")",
-                                     R"("-1")",
-                                     R"("99999999999999999999")",
-                                     R"("../../x")",
-                                     R"("\u0000%'\ud800")",
-                                     R"("kmxpim://user/id/0")",
-                                     R"("kgxpim://group/0")",
-                                     R"(["x",""])"};
-
-struct HostileInput : Day {
-  struct Request {
-    int engine;
-    std::string name;
-    std::vector<std::string> members;
-  };
-
-  // All that the documentation knows, but what begins the account anew.
-  void readDocumentation() {
-    const std::regex row(R"(\| `(\w+)` \|([^|]*)\|.*)"), word(R"([a-z]\w+)");
+// The names in the tables of the documentation, which are those that the dispatchers take.
+struct Interface {
+  Interface() {
+    const std::regex name(R"(`(\w+)`)");
     for (const auto& [engine, page] :
-         {std::pair(0, "core"), {0, "channels"}, {1, "groups"}, {2, "ads"}}) {
-      std::ifstream file(sources / "docs/interface" / (page + std::string(".md")));
+         {std::pair(0, "core.md"), {0, "channels.md"}, {1, "groups.md"}, {2, "ads.md"}}) {
+      std::ifstream file(sourceFolder() / "docs/interface" / page);
       std::string section;
       for (std::string line; std::getline(file, line);) {
-        std::smatch cells;
-        if (line.starts_with("## ")) section = line;
-        if (!std::regex_match(line, cells, row)) continue;
-        if (section == "## Lists") listTypes[engine].push_back(cells[1]);
-        if (section != "## Requests" || cells.str(1).starts_with("setup")) continue;
-        if (cells[1] == "qaidCredentials") continue;
-        requests.push_back(
-            {engine,
-             cells[1],
-             {std::sregex_token_iterator(cells[2].first, cells[2].second, word), {}}});
+        if (line.starts_with("## ")) section = line.substr(3);
+        if (!line.starts_with("| `")) continue;
+        const auto cellEnd = line.begin() + line.find('|', 1);
+        for (std::sregex_iterator each(line.begin(), cellEnd, name), end; each != end; ++each) {
+          names[section].emplace_back(engine, each->str(1));
+        }
       }
     }
   }
 
-  // Often one that fits the member, so that a request gets beyond its first check.
-  std::string valueFor(const std::string& member, int engine) {
-    static const std::map<std::string, std::string> fitting = {
-        {"conversationUri", R"("<chat>")"},   {"to", R"(["<chat>"])"},
-        {"userUri", R"("<user>")"},           {"pin", R"("<pin>")"},
-        {"channelUri", R"("<channel>")"},     {"postId", R"("<post>")"},
-        {"groupUri", R"("<group>")"},         {"conversationMessagesUri", R"("<conversation>")"},
-        {"groupListUri", R"("<list>")"},      {"itemId", R"("<item>")"},
-        {"messageKey", R"("<groupMessage>")"}};
-    if (member == "type" && !listTypes[engine].empty()) return '"' + oneOf(listTypes[engine]) + '"';
-    if (member == "elements" && below(4)) {
-      return fill(R"([{"uri":$,"id":$}])", Raw{valueFor("", engine)}, Raw{valueFor("", engine)});
-    }
-    if (engine == 1 && member == "conversationUri") return R"("<conversation>")";
-    if (fitting.contains(member) && below(8)) return fitting.at(member);
-    if (below(3)) return below(2) ? oneOf(oddValues) : below(2) ? R"("1")" : "true";
-    return std::next(fitting.begin(), below(fitting.size()))->second;
-  }
-
-  void askAtRandom() {
-    const Request& request = oneOf(requests);
-    std::string body = R"("cookie":"c")";
-    for (const auto& member : request.members) {
-      if (below(10)) body += ",\"" + member + "\":" + valueFor(member, request.engine);
-    }
-    screenOf(ann, request.engine).say(filledIn(ann, "{\"" + request.name + "\":{" + body + "}}"));
-  }
-
-  // One of its values becomes odd.
-  std::string withOddValue(std::string json) {
-    static const std::regex value(R"(:("[^"]*"|\w+))");
-    const std::vector<std::smatch> values{std::sregex_iterator(json.begin(), json.end(), value),
-                                          {}};
-    if (values.empty()) return json;
-    const auto& chosen = oneOf(values);
-    return json.replace(chosen.position(1), chosen.length(1), oneOf(oddValues));
-  }
-
-  std::string damaged(std::string bytes) {
-    for (auto changes = below(4); changes-- && !bytes.empty();) {
-      const std::size_t at = below(bytes.size());
-      switch (below(6)) {
-        case 0:
-          bytes.resize(at);
-          break;
-        case 1:
-          bytes.insert(at, bytes.substr(below(bytes.size()), below(40)));
-          break;
-        case 2:
-          bytes[at] = oneOf("\x7f\x80\xff\x01");
-          break;
-        default:
-          bytes[at] ^= 1 << below(8);
-      }
-    }
-    return bytes;
-  }
-
-  std::vector<Request> requests;
-  std::vector<std::string> listTypes[3];
+  std::map<std::string, std::vector<std::pair<int, std::string>>> names;  // by section
 };
 
-TEST_F(HostileInput, FromTheUserInterface) {
-  dawn();
-  readDocumentation();
-  ASSERT_FALSE(requests.empty());
-  for (int step = 0; goesOn(step, 1000); ++step) {
-    const Deed& deed = oneOf(deeds);
-    const std::string proper = filledIn(ann, deed.form);
-    Screen& screen = screenOf(ann, deed.engine);
-    below(3) ? screen.say(withOddValue(proper)) : screen.say(damaged(proper));
-    if (!below(4)) screen.say(proper);
-    askAtRandom();
-    for (Phone* phone : phones) {
-      if (step % 100 == 99) phone->settle(), phone->forget();
+// A day on which Ann, who has ads and a channel, and Bob, who protects his chats, are attacked.
+struct BadDay : Day {
+  explicit BadDay(unsigned seed) : Day(seed) {
+    if (seed % 2 == 0) bob.options.settings.core["logThreshold"] = "8";  // prints what he is sent
+  }
+
+  Phone& victim() { return dice.onceIn(3) ? bob : ann; }
+  bool hasWiped() {
+    return std::ranges::any_of(
+        phones, [](Phone* phone) { return phone->log().find("Wiping all data") != npos; });
+  }
+
+  static constexpr auto npos = std::string::npos;
+  Vandal vandal{dice};
+  int inputs = 0;
+};
+
+// Phones wear out, so a long run takes new ones now and then; and when one is told to wipe itself.
+template <class Attack>
+void suffer(int usualSteps) {
+  constexpr int stepsOfADay = 3000;
+  const Stint stint;
+  int step = 0, inputs = 0, days = 0;
+  while (stint.goesOn(step, usualSteps) && !testing::Test::HasFailure()) {
+    Attack day(firstSeed() + days++);
+    try {
+      for (const int last = step + stepsOfADay; step < last && stint.goesOn(step, usualSteps);) {
+        ++step;
+        day.strike();
+        if (day.dice.onceIn(3)) day.doSomething(day.anybody());
+        day.goOn();
+      }
+      for (Phone* phone : day.phones) {
+        phone->settle();
+        phone->restart();  // with all that it has stored
+        phone->settle();
+      }
+    } catch (const std::runtime_error&) {
+      if (!day.hasWiped()) throw;
+      std::cout << "A phone has wiped itself" << std::endl;
+    }
+    inputs += day.inputs;
+  }
+  std::cout << inputs << " hostile inputs on " << days << " days" << std::endl;
+}
+
+class FromTheScreens : public BadDay {
+ public:
+  explicit FromTheScreens(unsigned seed) : BadDay(seed) { dawn(); }
+
+  void strike() {
+    Phone& phone = victim();
+    const auto [engine, proper] = dice.onceIn(3) ? aboutAList(phone) : aDeed(phone);
+    // Another identity ends the day.
+    if (proper.starts_with(R"({"qaidCredentials")") && !dice.onceIn(20)) return;
+    Screen& screen = screenOf(phone, dice.onceIn(100) ? dice.below(3) : engine);
+    for (auto times = 1 + dice.below(3); times--; ++inputs) {
+      screen.say("$", Raw{vandal.json(proper)});
+    }
+    if (dice.onceIn(2)) screen.say("$", Raw{proper});
+  }
+
+ private:
+  using Request = std::pair<int, std::string>;
+
+  Request aDeed(Phone& phone) {
+    for (;;) {
+      const Deed& deed = dice.oneOf(deeds);
+      if (const auto message = word(phone, deed)) return {deed.engine, *message};
     }
   }
-  ann.settle();
+
+  // Any operation on any list, with an element that was shown as its key, criteria or new value.
+  Request aboutAList(Phone& phone) {
+    const bool isGlobal = dice.onceIn(8);
+    const auto& [engine, name] = dice.oneOf(interface_.names.at(isGlobal ? "Globals" : "Lists"));
+    const std::string type = isGlobal ? "global" : name;
+    const auto& shown = seenOn(phone, engine).byType[type];
+    std::string id = engine == 1 ? *word(phone, {0, 1, "kgxpim://group/<1|2>"}) : "";
+    std::string element = R"({"id":"1","uri":"kmxpim://user/id/1"})";
+    if (isGlobal && dice.onceIn(2)) {
+      element = fill(R"({"name":"$","value":true})", name);
+    } else if (!shown.empty()) {
+      const auto& one = dice.oneOf(shown);
+      id = one.listId, element = one.json();
+    }
+    constexpr const char* operations[] = {"ListAll",      "ListElements", "ListElements",
+                                          "ListMatching", "ListAdd",      "ListChange",
+                                          "ListChange",   "ListRemove",   "SparseElements"};
+    const std::string operation = dice.oneOf(operations);
+    const char* const form = operation == "ListMatching" ? R"("criteria":$)" : R"("elements":[$])";
+    return {engine,
+            fill(R"({"request$":{"type":"$",$$}})", operation, type,
+                 Raw{id.empty() ? "" : fill(R"("id":"$",)", id)}, Raw{fill(form, Raw{element})})};
+  }
+
+  const Interface interface_;
+};
+
+// Stands in the relay: spoilt copies of what is on its way arrive before it or after it, and old
+// messages come again, from anybody.
+class FromTheRelay : public BadDay {
+ public:
+  explicit FromTheRelay(unsigned seed) : BadDay(seed) {
+    ann.options.policies = true;
+    server.intercept([this](const server::Packet& packet) { return onPacket(packet); });
+    server.divert([this](const auto& to, const auto& message) { return onAnswer(to, message); });
+    dawn();
+    server.beForgetful();
+    learnWhatNoDayBrings();
+    const std::lock_guard lock(mutex_);
+    withholds_ = true;
+  }
+  ~FromTheRelay() { server.behave(); }
+
+  void strike() {
+    for (const auto& [to, message, isWithheld] : takeTraffic()) {
+      auto& kept = samples_[kindOf(message)];
+      kept.push_front({to, message});
+      if (kept.size() > 8) kept.pop_back();
+      if (to != cat.pin && (isWithheld || dice.onceIn(8))) forge(to, message);
+      if (isWithheld) server.deliver(to, message);
+    }
+    // Groups have one content type for all their records.
+    const bool isOfGroups = dice.onceIn(5) && samples_.contains("KGXD");
+    const Letter& sample = dice.oneOf(isOfGroups ? samples_["KGXD"] : dice.oneOf(samples_).second);
+    forge(sample.to.empty() || sample.to == cat.pin ? victim().pin : sample.to, sample.message);
+    if (dice.onceIn(3)) doSomething(anybody());
+    if (dice.onceIn(25)) catchUp(ann), catchUp(bob);
+  }
+
+ private:
+  struct Letter {
+    std::string to;
+    Message message;
+    bool isWithheld = false;
+  };
+
+  static std::string kindOf(const Message& message) {
+    const std::string& type = message.contentType;
+    if (message.data.starts_with('{')) return type + message.data.substr(0, 14);
+    if (type != "YUL_IM") return type;
+    return type + char(*yul::yul_im::Deserializer(message.data).begin);
+  }
+
+  std::optional<server::Verdict> onPacket(const server::Packet& packet) {
+    if (packet.isForServer()) return {};
+    const std::lock_guard lock(mutex_);
+    const bool isWithheld = withholds_ && packet.serial % 4 == 0;
+    for (const auto& to : packet.destinations.empty() ? std::vector{packet.to} : packet.destinations) {
+      traffic_.push_back({to,
+                          {0, packet.from, "", packet.id, packet.contentType, packet.data},
+                          isWithheld});
+    }
+    return isWithheld ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
+  }
+
+  bool onAnswer(const std::string& to, const Message& message) {
+    if (std::this_thread::get_id() == own_) return false;
+    const std::lock_guard lock(mutex_);
+    return traffic_.emplace_back(Letter{to, message, withholds_ && message.id % 2}).isWithheld;
+  }
+
+  std::vector<Letter> takeTraffic() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(traffic_, {});
+  }
+
+  void learnWhatNoDayBrings() {
+    const auto learn = [&](const char* from, const char* type, const std::string& data) {
+      const Message message{.from = from, .contentType = type, .data = data};
+      samples_[kindOf(message)].push_back({"", message});
+    };
+    for (const char* corpus : {"protocol/packet_fuzz.corpus", "channels/stories/channels_fuzz.corpus"}) {
+      for (const auto& file : fs::directory_iterator(sourceFolder() / corpus)) {
+        std::string bytes;
+        yul::string::readFile(file.path(), bytes);
+        if (bytes.starts_with("push\n")) learn(service, "CH_DATA", bytes.substr(5));
+        if (!bytes.starts_with('\x10')) continue;
+        for (const char* from : {service, cat.pin.c_str()}) learn(from, "YUL_IM", bytes);
+      }
+    }
+    static const server::KeyNegoServer negotiator;
+    learn(service, "KEYNEGO", negotiator.serx(std::time(nullptr)));
+    learn(service, "AD_DATA", R"({"adTermination":{"id":"p1"}})");
+    learn(service, "A2P", server::fill(systemMessage, "news", "1"));
+    learn(service, "OUTERCIRCLE", R"({"content":{"outerCircleNotification":{}}})");
+    learn(service, "ZDRS", R"({"content":{"intersectNotification":{"transactionId":"t","services":[
+            {"serviceName":"protected.policy.invalid","serviceId":"1001","status":"inactive",
+             "attributes":{"ENTITLEMENT_ATTRIBUTES":"{\"messageexpiry.policy.invalid\":\"60\"}"}}]}}})");
+    learn(service, "UNKNOWN", "x");
+  }
+
+  // Mostly in the name of its true sender; else of a contact and member, a stranger, the victim
+  // itself or the server.
+  void forge(const std::string& to, Message message) {
+    if (dice.onceIn(5)) message.from = dice.oneOf(senders);
+    message.qualifier = message.from == service && !dice.onceIn(10) ? "srv1" : "";
+    message.id = ++lastId_;
+    if (dice.onceIn(20)) message.timestamp = dice.oneOf(std::array{1, -1, INT32_MAX});
+    for (auto times = dice.oneOf(std::array{0, 1, 1, 1, 1, 2, 3}); times--;) {
+      message.data =
+          message.contentType == "YUL_IM" ? vandal.packet(message.data) : vandal.bytes(message.data);
+    }
+    server.deliver(to, std::move(message));
+    ++inputs;
+  }
+
+  // Until it has dealt with all that came before.
+  void catchUp(Phone& phone) {
+    const std::string id = std::to_string(++lastId_);
+    server.push(phone.pin, "A2P", server::fill(systemMessage, "mark", id));
+    phone.seesIn("systemMessage", R"({"body":"$"})", id);
+  }
+
+  static constexpr char service[] = "KMX_P2P";
+  static constexpr const char* senders[] = {"2a000001", "2b000002", "2c000003", "2d000004", service};
+  static constexpr char systemMessage[] =
+      R"({"content":{"systemMessage":{"source":"$","message":{"title":"t","body":"$"}}},"id":"1"})";
+
+  const std::thread::id own_ = std::this_thread::get_id();
+  std::map<std::string, std::deque<Letter>> samples_;  // the newest of each kind
+  std::uint32_t lastId_ = 1 << 30;
+  std::mutex mutex_;  // over these, which the server's threads fill
+  std::vector<Letter> traffic_;
+  bool withholds_ = false;
+};
+
+TEST(HostileInput, KnowsEveryRequest) {
+  Day day(1);
+  std::set<std::pair<int, std::string>> known;
+  for (const auto& [weight, engine, form] : day.deeds) {
+    const Day::Deed name{weight, engine, form.substr(2, form.find('"', 2) - 2)};
+    for (int i = 0; i < (name.form.find('<') == name.form.npos ? 1 : 60); ++i) {
+      known.emplace(engine, *day.word(day.ann, name));
+    }
+  }
+  const Interface interface;
+  for (const auto& request : interface.names.at("Requests")) {
+    EXPECT_TRUE(request.second.starts_with("requestList") || known.contains(request))
+        << request.second << " is missing in deeds.txt";
+  }
 }
 
-TEST_F(HostileInput, FromTheRelay) {
-  dawn();
-  for (int i = 0; i < 250; ++i) doSomething(anybody());
-  std::map<std::string, std::vector<std::string>> samples = {
-      {"CH_DATA",
-       {R"({"Channel":{"id":"C1","blocked":false,"displayName":"n","lastModifiedTime":9}})",
-        R"({"Comment":{"channelId":"C1","id":"m","feedId":"p1","content":"c","timePosted":3,"feedTimePosted":2}})"}},
-      {"AD_DATA", {R"({"adTermination":{"id":"p1"}})"}},
-      {"A2P", {R"({"content":{"systemMessage":{"source":"s","message":{"text":"t"}}},"id":"1"})"}},
-      {"OUTERCIRCLE", {R"({"content":{"outerCircleNotification":{}}})"}},
-      {"ZDRS", {R"({"content":{"intersectNotification":{"transactionId":"t","services":[]}}})"}},
-      {"KEYNEGO", {"", std::string("SERX\0\2\x12\1x\0", 10)}}};
-  for (const auto& packet : server.packets()) samples[packet.contentType].push_back(packet.data);
-  for (const auto& file : fs::directory_iterator(sources / "protocol/packet_fuzz.corpus")) {
-    yul::string::readFile(file.path(), samples["YUL_IM"].emplace_back());
-  }
-  server.beForgetful();
-  std::vector<std::string> types(8, "YUL_IM");
-  types.insert(types.end(), 4, "KGXD");
-  for (const auto& [type, data] : samples) types.push_back(type);
+TEST(HostileInput, FromTheUserInterface) { suffer<FromTheScreens>(600); }
 
-  // A contact and member, another, a stranger, and the server, whose word alone may end an account.
-  const char* const senders[] = {"2b000002", "2c000003", "2d000004", "KMX_P2P"};
-  for (int step = 0; goesOn(step, 4000); ++step) {
-    const std::string& type = oneOf(types);
-    const std::string& sample = oneOf(samples[type]);
-    server.deliver(ann.pin,
-                   {.from = oneOf(senders),
-                    .qualifier = below(2) ? "srv1" : "",
-                    .id = static_cast<std::uint32_t>(random()),
-                    .contentType = type,
-                    .data = sample.starts_with('{') ? withOddValue(sample) : damaged(sample)});
-    if (step % 100 != 99) continue;
-    server.awaitSettled(ann.pin);
-    for (Phone* phone : phones) phone->settle(), phone->forget();
-  }
-}
+TEST(HostileInput, FromTheRelay) { suffer<FromTheRelay>(600); }
 
 }  // namespace

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <deque>
+#include <string>
+
+#include "programs/server/json.h"
+#include "testing/day/dice.h"
+
+namespace testing_support {
+
+// Spoils a message in a place or two, and mostly leaves its structure whole, so that it gets past
+// the readers. It keeps values that it meets, and puts them where they don't belong. It makes no
+// absolute path but those that it has met.
+class Vandal {
+ public:
+  explicit Vandal(Dice& dice) : dice_(dice) {}
+
+  std::string json(const std::string& text);
+  std::string packet(const std::string& bytes);  // of the instant-messaging protocol
+  std::string bytes(const std::string& bytes);   // of any format
+
+ private:
+  void prv_write(const server::Json& value, int& countdown, std::string& out);
+  std::string prv_otherValue(const server::Json& value);
+  std::string prv_scribble(std::string bytes);
+  std::string prv_trade(std::deque<std::string>& kept, const std::string& value);
+
+  Dice& dice_;
+  std::deque<std::string> values_, fields_;
+};
+
+}  // namespace testing_support
