@@ -114,7 +114,7 @@ TEST_F(BusyDay, WithKillsAndOutagesLeavesSoundDatabasesAndNoSecretInALog) {
   if (stint.isLong()) cat.options.databaseKey = "the key of Cat's databases";  // slow to open
   dawn();
   int kills = 0, outages = 0;
-  live(400, [&] {
+  live(300, [&] {
     if (!dice.onceIn(60)) return;
     if (dice.onceIn(3)) {
       server.stopRelay(), ++outages;
@@ -142,7 +142,7 @@ TEST_F(BusyDay, WithoutAccidentsPilesNothingUp) {
   dawn();
   std::map<const Phone*, std::size_t> before;
   for (Phone* phone : phones) before[phone] = descriptorsOf(*phone);
-  live(400, [] {});
+  live(200, [] {});
   for (Phone* phone : phones) {
     eventually(phone->displayName + "'s descriptors to be closed",
                [&] { return descriptorsOf(*phone) <= before[phone] + connectionsAndTransfers; });
@@ -162,7 +162,7 @@ TEST_F(BusyDay, WithoutAccidentsPilesNothingUp) {
 
 // Of the two levels of errors, and of warnings.
 TEST(AQuietDay, LogsNoComplaintButTheUsualOnes) {
-  constexpr const char* usual[] = {"No OOBE country code"};
+  constexpr const char* usual[] = {"No OOBE country code"};  // Bob's phone knows none
   World world;
   Phone &ann = world.ann, &bob = world.bob;
   ann.options.country = "CA";

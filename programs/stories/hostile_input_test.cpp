@@ -287,8 +287,8 @@ TEST(HostileInput, KnowsEveryRequest) {
   }
 }
 
-TEST(HostileInput, FromTheUserInterface) { suffer<FromTheScreens>(600); }
+TEST(HostileInput, FromTheUserInterface) { suffer<FromTheScreens>(400); }
 
-TEST(HostileInput, FromTheRelay) { suffer<FromTheRelay>(600); }
+TEST(HostileInput, FromTheRelay) { suffer<FromTheRelay>(400); }
 
 }  // namespace

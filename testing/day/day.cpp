@@ -224,8 +224,8 @@ void Day::prv_lookAround(Phone& phone) {
   phone.settle();
   if (&phone != &ann) return;
   const std::string placement = "p" + prv_makeUp(phone, "number");
-  const AdText ad = dice.onceIn(2) ? AdText::sponsored("CPAU", placement)
-                                   : AdText{.type = "DPAU", .placement = placement};
+  const AdText ad = dice.onceIn(2) ? AdText::sponsored("SPAU", placement)
+                                   : AdText{.placement = placement};
   server.use<server::Advertising>()->place(ad.json());
 }
 

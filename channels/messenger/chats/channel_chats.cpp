@@ -178,7 +178,8 @@ bool ChannelChats::sendTextMessage(Conversation& conversation,
   const im::TextMessage text(*message.externalId, message.content, message.senderDisplayName,
                              conversation.externalId, {}, {}, {}, message.externalId, {}, channelId,
                              nullptr, kind, {}, nullptr);
-  YUL_LOG(7) << messengerName << ": Created an outgoing channel message:\n" << text;
+  YUL_LOG(7) << messengerName << ": Created an outgoing channel message:\n"
+             << text.name() << " id=" << text.messageId << " size=" << text.message.size();
   return core_.conversations.sending->sendMessage(text, participants, conversation, message, kind,
                                                   true);
 } catch (const im::invalid_address& e) {
