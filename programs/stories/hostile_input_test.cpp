@@ -63,7 +63,7 @@ struct BadDay : Day {
 // Phones wear out, so a long run takes new ones now and then; and when one is told to wipe itself.
 template <class Attack>
 void suffer(int usualSteps) {
-  constexpr int stepsOfADay = 3000;
+  constexpr int stepsOfADay = 2000;
   const Stint stint;
   int step = 0, inputs = 0, days = 0;
   while (stint.goesOn(step, usualSteps) && !testing::Test::HasFailure()) {
@@ -163,7 +163,7 @@ class FromTheRelay : public BadDay {
       auto& kept = samples_[kindOf(message)];
       kept.push_front({to, message});
       if (kept.size() > 8) kept.pop_back();
-      if (to != cat.pin && (isWithheld || dice.onceIn(8))) forge(to, message);
+      if (to != cat.pin && (isWithheld || dice.onceIn(to == dan.pin ? 3 : 8))) forge(to, message);
       if (isWithheld) server.deliver(to, message);
     }
     // Groups have one content type for all their records.
@@ -172,6 +172,7 @@ class FromTheRelay : public BadDay {
     forge(sample.to.empty() || sample.to == cat.pin ? victim().pin : sample.to, sample.message);
     if (dice.onceIn(3)) doSomething(anybody());
     if (dice.onceIn(25)) catchUp(ann), catchUp(bob);
+    if (dice.onceIn(10)) setUpDan();
   }
 
  private:
@@ -192,10 +193,10 @@ class FromTheRelay : public BadDay {
     if (packet.isForServer()) return {};
     const std::lock_guard lock(mutex_);
     const bool isWithheld = withholds_ && packet.serial % 4 == 0;
-    for (const auto& to : packet.destinations.empty() ? std::vector{packet.to} : packet.destinations) {
-      traffic_.push_back({to,
-                          {0, packet.from, "", packet.id, packet.contentType, packet.data},
-                          isWithheld});
+    for (const auto& to :
+         packet.destinations.empty() ? std::vector{packet.to} : packet.destinations) {
+      traffic_.push_back(
+          {to, {0, packet.from, "", packet.id, packet.contentType, packet.data}, isWithheld});
     }
     return isWithheld ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
   }
@@ -216,7 +217,8 @@ class FromTheRelay : public BadDay {
       const Message message{.from = from, .contentType = type, .data = data};
       samples_[kindOf(message)].push_back({"", message});
     };
-    for (const char* corpus : {"protocol/packet_fuzz.corpus", "channels/stories/channels_fuzz.corpus"}) {
+    for (const char* corpus :
+         {"protocol/packet_fuzz.corpus", "channels/stories/channels_fuzz.corpus"}) {
       for (const auto& file : fs::directory_iterator(sourceFolder() / corpus)) {
         std::string bytes;
         yul::string::readFile(file.path(), bytes);
@@ -244,11 +246,23 @@ class FromTheRelay : public BadDay {
     message.id = ++lastId_;
     if (dice.onceIn(20)) message.timestamp = dice.oneOf(std::array{1, -1, INT32_MAX});
     for (auto times = dice.oneOf(std::array{0, 1, 1, 1, 1, 2, 3}); times--;) {
-      message.data =
-          message.contentType == "YUL_IM" ? vandal.packet(message.data) : vandal.bytes(message.data);
+      message.data = message.contentType == "YUL_IM" ? vandal.packet(message.data)
+                                                     : vandal.bytes(message.data);
     }
     server.deliver(to, std::move(message));
     ++inputs;
+  }
+
+  // Some answers of the server count only on a new phone. Dan's is new again and again.
+  void setUpDan() {
+    if (attempts_++ % 25 == 0) {
+      dan.stop();
+      dan.wipe();
+      dan.start();
+    }
+    dan.say(R"({"qaidCredentials":{"ecoId":"$","pin":"$"}})", dan.ecoId, dan.pin);
+    dan.say(R"({"setupSkip":{}})");
+    dan.pass();
   }
 
   // Until it has dealt with all that came before.
@@ -259,13 +273,14 @@ class FromTheRelay : public BadDay {
   }
 
   static constexpr char service[] = "KMX_P2P";
-  static constexpr const char* senders[] = {"2a000001", "2b000002", "2c000003", "2d000004", service};
+  static constexpr const char* senders[] = {"2a000001", "2b000002", "2c000003", "2d000004",
+                                            service};
   static constexpr char systemMessage[] =
       R"({"content":{"systemMessage":{"source":"$","message":{"title":"t","body":"$"}}},"id":"1"})";
 
   const std::thread::id own_ = std::this_thread::get_id();
   std::map<std::string, std::deque<Letter>> samples_;  // the newest of each kind
-  std::uint32_t lastId_ = 1 << 30;
+  std::uint32_t lastId_ = 1 << 30, attempts_ = 0;
   std::mutex mutex_;  // over these, which the server's threads fill
   std::vector<Letter> traffic_;
   bool withholds_ = false;

@@ -5,6 +5,7 @@
 #include <functional>
 #include <sstream>
 
+#include "runtime/json/logged_json.h"
 #include "runtime/pin/pin.h"
 
 using namespace std::string_literals;
@@ -227,4 +228,10 @@ TEST(JsonReader, TakesHostileTextInLinearTime) {
     }
   }
   EXPECT_EQ(refused, 100'000);
+}
+
+TEST(LoggedJson, ShowsOnlyTheTextsThatNameSomething) {
+  EXPECT_EQ(
+      yul::json::loggedJson(parse(R"(["u",{"id":"7","read":true,"draft":{"message":"psst"}}])")),
+      R"(["u",{"id":"7","read":true,"draft":{"message":"*sensitive*"}}])");
 }

@@ -17,6 +17,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr char nowhere[] = "127.0.0.1:1";
+
 std::vector<Day::Deed> readDeeds() {
   std::vector<Day::Deed> deeds;
   std::ifstream file(sourceFolder() / "testing/day/deeds.txt");
@@ -67,7 +69,14 @@ fs::path sourceFolder() { return fs::read_symlink("/proc/self/exe").parent_path(
 Day::Day(unsigned seed) : dice(seed), deeds(readDeeds()) {
   std::cout << "KMX_SEED=" << seed << std::endl;
   for (const Deed& deed : deeds) lots_.insert(lots_.end(), deed.weight, &deed);
-  for (Phone* phone : phones) phone->options.country = "CA";
+  for (Phone* phone : {&ann, &bob, &cat, &dan}) {
+    phone->options.country = "CA";
+    // Whatever URL it is given, it stays on this machine.
+    phone->options.environment = {{"http_proxy", nowhere},
+                                  {"https_proxy", nowhere},
+                                  {"all_proxy", nowhere},
+                                  {"no_proxy", "127.0.0.1,localhost"}};
+  }
   bob.options.capabilities = cat.options.capabilities = manualClient;
 
   while (contents_["file"].size() < 40000) contents_["file"] += words;
@@ -192,6 +201,10 @@ std::string Day::prv_makeUp(Phone& phone, const std::string& word) {
     const auto* conversation = prv_choose(phone, "groupConversation", "");
     return conversation ? split(conversation->key, '/').back() : "";
   }
+  if (word == "groupLink") {
+    const auto* code = prv_choose(anybody(), "GroupQRCode", "");
+    return "group/" + (code ? split(code->values.at("inviteUrl"), '/').back() : "");
+  }
   const std::string& contents = contents_.at(word);
   const fs::path file = files / (word + number + (contents.starts_with(words) ? ".txt" : ".jpg"));
   yul::string::writeFile(file, contents, 0600);
@@ -224,8 +237,8 @@ void Day::prv_lookAround(Phone& phone) {
   phone.settle();
   if (&phone != &ann) return;
   const std::string placement = "p" + prv_makeUp(phone, "number");
-  const AdText ad = dice.onceIn(2) ? AdText::sponsored("SPAU", placement)
-                                   : AdText{.placement = placement};
+  const AdText ad =
+      dice.onceIn(2) ? AdText::sponsored("SPAU", placement) : AdText{.placement = placement};
   server.use<server::Advertising>()->place(ad.json());
 }
 

@@ -48,7 +48,8 @@ std::vector<std::string> formsOf(std::string secret) {
     forms.push_back((std::ostringstream() << hex).str());
   }
   for (const auto variant : {base64::standard, base64::url}) {
-    for (std::size_t skipped = 0; skipped < 3; ++skipped) {  // wherever it stands in what is encoded
+    for (std::size_t skipped = 0; skipped < 3;
+         ++skipped) {  // wherever it stands in what is encoded
       base64::encode(variant, forms.emplace_back(), secret, skipped,
                      (secret.size() - skipped) / 3 * 3);
     }
@@ -64,7 +65,8 @@ void Secrets::gather() {
   for (Phone* phone : day_.phones) prv_gather(*phone);
   for (const auto& call : day_.server.calls()) {
     const std::string token = call.headers.get("X-QAID-Token");
-    if (!token.empty()) all_.insert({token, platform::tokens::secretOf(token, server::identityKey)});
+    if (!token.empty())
+      all_.insert({token, platform::tokens::secretOf(token, server::identityKey)});
   }
   day_.server.forget();
 }

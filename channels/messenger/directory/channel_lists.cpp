@@ -21,6 +21,7 @@
 #include "channels/store/channel_invitation.h"
 #include "channels/store/conversation.h"
 #include "channels/store/recommendation.h"
+#include "runtime/json/logged_json.h"
 #include "runtime/text/uri.h"
 
 namespace kmx::channels {
@@ -46,7 +47,8 @@ void sendStored(kmxds::MessageSender& ui, const std::string& type, const ListReq
     try {
       records.emplace_back(request, element);
     } catch (const not_found&) {
-      YUL_LOG(5) << messengerName << ": Object not found; ignoring JSON object=" << element;
+      YUL_LOG(5) << messengerName
+                 << ": Object not found; ignoring JSON object=" << yul::json::loggedJson(element);
     }
   });
   sendList(ui, listElements, type, records,

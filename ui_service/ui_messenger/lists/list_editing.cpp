@@ -5,6 +5,7 @@
 #include "messaging/conversations/removal/message_removal.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/system_messages/system_message_receiver.h"
+#include "runtime/json/logged_json.h"
 #include "store/apps/app.h"
 #include "store/apps/app_box.h"
 #include "store/apps/partner_app.h"
@@ -138,7 +139,8 @@ void removeConversations(const Editing& editing) {
           element.asObject().get("conversationUri").as<ConversationUri>(),
           StopConversationAction::Remove);
     } catch (const JsonError& error) {
-      YUL_LOG(4) << editing.self << ": Ignoring invalid conversation JSON=" << element
+      YUL_LOG(4) << editing.self
+                 << ": Ignoring invalid conversation JSON=" << yul::json::loggedJson(element)
                  << " during requestListRemove: " << error.what();
     }
   }

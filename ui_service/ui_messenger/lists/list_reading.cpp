@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "messaging/conversations/texts/typing.h"
+#include "runtime/json/logged_json.h"
 #include "services/partner_apps/partner_app_manager.h"
 #include "store/apps/app.h"
 #include "store/apps/app_box.h"
@@ -63,15 +64,16 @@ void lookUp(const UiMessenger& self, const JsonArray& elements,
     try {
       load(element.asObject());
     } catch (const not_found&) {
-      YUL_LOG(5) << self << ": Object not found; ignoring JSON object=" << element;
+      YUL_LOG(5) << self
+                 << ": Object not found; ignoring JSON object=" << yul::json::loggedJson(element);
     } catch (const DbError& error) {
       YUL_LOG(3) << self << ": Failed to construct data object from JSON object: " << error.what()
-                 << "; ignoring JSON object=" << element;
+                 << "; ignoring JSON object=" << yul::json::loggedJson(element);
     } catch (const JsonError& error) {
-      if (array.empty()) elements.write(array);
+      if (array.empty()) array = yul::json::loggedJson(elements);
       // Cut, or a long request of bad elements would be logged in its length squared.
       YUL_LOG(3) << self << ": Failed to interpret JSON array element as Object: " << error.what()
-                 << "; ignoring JSON array element=" << element
+                 << "; ignoring JSON array element=" << yul::json::loggedJson(element)
                  << " from array=" << std::string_view(array).substr(0, 1000);
     }
   }
