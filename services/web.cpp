@@ -1,9 +1,12 @@
 #include "services/web.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "runtime/http/response.h"
+#include "runtime/os/file.h"
 #include "runtime/os/permissions.h"
 #include "runtime/os/system_error.h"
-#include "runtime/os/unlinker.h"
-#include "runtime/text/files.h"
 #include "runtime/text/uri.h"
 
 namespace kmx::core::web {
@@ -31,12 +34,25 @@ yul::http::RequestOptions requestOptions(const std::string& userAgent,
   return options;
 }
 
-bool saveFile(const std::string& path, std::string_view bytes, const yul::os::Permissions& mode) {
-  if (!yul::string::writeFile(path, bytes, mode.mode)) return false;
-  if (mode.apply(path)) return true;
-  const yul::os::SavedErrno reason;
-  const yul::os::Unlinker discarded(path);
-  return false;
+std::string entityOf(const yul::http::Response& response) {
+  return std::to_string(response.entity.size()) + " bytes";
+}
+
+Saved saveFile(const std::string& path, std::string_view bytes, const yul::os::Permissions& mode) try {
+  yul::os::File file(path, O_WRONLY | O_CREAT | O_TRUNC, mode.mode);
+  const auto discard = [&](Saved failure) {
+    const yul::os::SavedErrno reason;
+    ::unlink(path.c_str());
+    return failure;
+  };
+  if (!mode.apply(file)) return discard(Saved::NoPermissions);
+  const auto count = yul::os::retry([&] { return ::write(file.descriptor(), bytes.data(), bytes.size()); });
+  if (count >= 0 && count < std::ssize(bytes)) errno = ENOSPC;  // a short write sets none
+  if (count == std::ssize(bytes) && yul::os::closeNoIntr(file.release())) return Saved::Whole;
+  return discard(Saved::NotWritten);
+} catch (const yul::os::system_error& error) {
+  errno = error.code();
+  return Saved::NotOpened;
 }
 
 }  // namespace kmx::core::web

@@ -11,6 +11,10 @@ namespace yul::os {
 struct Permissions;
 }
 
+namespace yul::http {
+struct Response;
+}
+
 // What the clients of all web services need.
 namespace kmx::core::web {
 
@@ -24,7 +28,11 @@ yul::http::RequestOptions requestOptions(const std::string& userAgent,
                                          std::chrono::milliseconds timeout,
                                          std::uint32_t maxResponseSize);
 
-// Writes the file whole and with these permissions, or leaves none and returns false with errno.
-bool saveFile(const std::string& path, std::string_view bytes, const yul::os::Permissions& mode);
+// What a log shows in place of the entity, which may hold people's words and secrets.
+std::string entityOf(const yul::http::Response& response);
+
+// Writes the file whole and with these permissions; or leaves none, with the reason in errno.
+enum class Saved { Whole, NotOpened, NoPermissions, NotWritten };
+Saved saveFile(const std::string& path, std::string_view bytes, const yul::os::Permissions& mode);
 
 }  // namespace kmx::core::web

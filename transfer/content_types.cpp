@@ -1,56 +1,64 @@
 #include "transfer/content_types.h"
 
-#include <algorithm>
-#include <array>
 #include <cctype>
+
+#include "protocol/name_table.h"
 
 namespace kmx::core::detail {
 namespace {
 
-struct ContentType {
-  std::string_view name;
-  std::array<std::string_view, 3> extensions;
-};
-
-constexpr ContentType contentTypes[] = {
-    {"application/msword", {"doc", "dot"}},
-    {"application/pdf", {"pdf"}},
-    {"application/rtf", {"rtf"}},
-    {"application/smil", {"smil"}},
-    {"application/vnd.ms-excel", {"xls", "xlb", "xlt"}},
-    {"application/vnd.ms-powerpoint", {"ppt", "pps"}},
-    {"application/vnd.oma.drm.content", {"dcf"}},
-    {"application/vnd.oma.drm.message", {"dm"}},
-    {"application/vnd.oma.drm.rights+xml", {"dr"}},
-    {"application/vnd.openxmlformats-officedocument.presentationml.presentation", {"pptx"}},
-    {"application/vnd.openxmlformats-officedocument.presentationml.slideshow", {"ppsx"}},
-    {"application/vnd.wordperfect", {"wpd"}},
-    {"application/xhtml+xml", {"xhtml"}},
-    {"audio/amr", {"amr"}},
-    {"audio/midi", {"mid", "midi"}},
-    {"audio/mpeg", {"mp3"}},
-    {"audio/ogg", {"ogg"}},
-    {"audio/x-mpegurl", {"m3u"}},
-    {"audio/x-ms-wma", {"wma"}},
-    {"audio/x-wav", {"wav"}},
-    {"image/bmp", {"bmp"}},
-    {"image/gif", {"gif"}},
-    {"image/jpeg", {"jpg", "jpeg"}},
-    {"image/png", {"png"}},
-    {"image/svg+xml", {"svg", "svgz"}},
-    {"image/tiff", {"tif", "tiff"}},
-    {"text/html", {"html"}},
-    {"text/plain", {"txt"}},
-    {vCalendar, {"vcs"}},
-    {vCard, {"vcf"}},
-    {"text/xml", {"xml"}},
-    {"video/3gpp", {"3gp", "3gpp"}},
-    {"video/3gpp2", {"3g2", "3gpp2"}},
-    {"video/mp4", {"mp4"}},
-    {"video/mpeg", {"mpg", "mpeg"}},
-    {"video/quicktime", {"qt", "mov"}},
-    {"video/x-ms-wmv", {"wmv"}},
-    {"video/x-msvideo", {"avi"}},
+// By extension.
+constexpr NamePair contentTypes[] = {
+    {"doc", "application/msword"},
+    {"dot", "application/msword"},
+    {"pdf", "application/pdf"},
+    {"rtf", "application/rtf"},
+    {"smil", "application/smil"},
+    {"xls", "application/vnd.ms-excel"},
+    {"xlb", "application/vnd.ms-excel"},
+    {"xlt", "application/vnd.ms-excel"},
+    {"ppt", "application/vnd.ms-powerpoint"},
+    {"pps", "application/vnd.ms-powerpoint"},
+    {"dcf", "application/vnd.oma.drm.content"},
+    {"dm", "application/vnd.oma.drm.message"},
+    {"dr", "application/vnd.oma.drm.rights+xml"},
+    {"pptx", "application/vnd.openxmlformats-officedocument.presentationml.presentation"},
+    {"ppsx", "application/vnd.openxmlformats-officedocument.presentationml.slideshow"},
+    {"wpd", "application/vnd.wordperfect"},
+    {"xhtml", "application/xhtml+xml"},
+    {"amr", "audio/amr"},
+    {"mid", "audio/midi"},
+    {"midi", "audio/midi"},
+    {"mp3", "audio/mpeg"},
+    {"ogg", "audio/ogg"},
+    {"m3u", "audio/x-mpegurl"},
+    {"wma", "audio/x-ms-wma"},
+    {"wav", "audio/x-wav"},
+    {"bmp", "image/bmp"},
+    {"gif", "image/gif"},
+    {"jpg", "image/jpeg"},
+    {"jpeg", "image/jpeg"},
+    {"png", "image/png"},
+    {"svg", "image/svg+xml"},
+    {"svgz", "image/svg+xml"},
+    {"tif", "image/tiff"},
+    {"tiff", "image/tiff"},
+    {"html", "text/html"},
+    {"txt", "text/plain"},
+    {"vcs", vCalendar.data()},
+    {"vcf", vCard.data()},
+    {"xml", "text/xml"},
+    {"3gp", "video/3gpp"},
+    {"3gpp", "video/3gpp"},
+    {"3g2", "video/3gpp2"},
+    {"3gpp2", "video/3gpp2"},
+    {"mp4", "video/mp4"},
+    {"mpg", "video/mpeg"},
+    {"mpeg", "video/mpeg"},
+    {"qt", "video/quicktime"},
+    {"mov", "video/quicktime"},
+    {"wmv", "video/x-ms-wmv"},
+    {"avi", "video/x-msvideo"},
 };
 
 }  // namespace
@@ -64,12 +72,8 @@ std::string extensionOf(std::string_view path) {
 }
 
 std::string_view contentTypeOf(std::string_view path) {
-  if (const auto extension = extensionOf(path); !extension.empty()) {
-    for (const auto& type : contentTypes) {
-      if (std::ranges::count(type.extensions, extension)) return type.name;
-    }
-  }
-  return "application/octet-stream";
+  const char* const type = lookupNoCase(contentTypes, extensionOf(path));
+  return type ? type : "application/octet-stream";
 }
 
 }  // namespace kmx::core::detail

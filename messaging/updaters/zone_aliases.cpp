@@ -1,8 +1,8 @@
 #include "messaging/updaters/zone_aliases.h"
 
-#include <strings.h>
-
 #include <algorithm>
+
+#include "protocol/name_table.h"
 
 namespace kmx::core {
 namespace {
@@ -141,9 +141,7 @@ std::optional<std::string> legacyZoneName(std::string_view zone) {
   for (auto [legacyName, zones] : aliases) {
     while (!zones.empty()) {
       const auto name = zones.substr(0, zones.find(' '));
-      if (name.size() == zone.size() && !::strncasecmp(name.data(), zone.data(), zone.size())) {
-        return std::string(legacyName);
-      }
+      if (equalsNoCase(name, zone)) return std::string(legacyName);
       zones.remove_prefix(std::min(zones.size(), name.size() + 1));
     }
   }

@@ -1,20 +1,14 @@
 #include "ports/device/country.h"
 
-#include <strings.h>
-
+#include "protocol/name_table.h"
 #include "runtime/log/log.h"
 
 namespace kmx::core::country {
 
 namespace {
 
-struct Country {
-  const char* code;
-  const char* name;  // in the location's text
-};
-
-// Where a code or a name stands twice, the first row counts.
-constexpr Country countries[] = {
+// Codes, and their names in the text of a location. Where either stands twice, the first row counts.
+constexpr NamePair countries[] = {
     {"GB", "the_United_Kingdom"},
     {"GB", "England"},
     {"GB", "Scotland"},
@@ -248,17 +242,22 @@ constexpr Country countries[] = {
     {"FK", "the_Falkland_Islands"},
 };
 
-std::string locationOf(const Country& country) {
-  return "Flag_of_" + std::string(country.name) + ".svg.20.png";
+constexpr std::string_view beforeName = "Flag_of_", afterName = ".svg.20.png";
+
+// Empty when the text is of another shape.
+std::string_view nameIn(std::string_view location) {
+  if (location.size() < beforeName.size() + afterName.size()) return {};
+  const auto end = location.size() - afterName.size();
+  const bool fits = equalsNoCase(location.substr(0, beforeName.size()), beforeName) &&
+                    equalsNoCase(location.substr(end), afterName);
+  return fits ? location.substr(beforeName.size(), end - beforeName.size()) : "";
 }
 
 }  // namespace
 
 std::optional<std::string> getCountryCode(const std::optional<std::string>& location) {
   if (!location || location->empty()) return location;
-  for (const auto& country : countries) {
-    if (!strcasecmp(locationOf(country).c_str(), location->c_str())) return country.code;
-  }
+  if (const char* const code = lookupNoCaseReversed(countries, nameIn(*location))) return code;
   YUL_LOG(3) << "kmx::core::country::getCountryCode(): No mapping found for QSOS location="
              << *location;
   return "";
@@ -266,8 +265,8 @@ std::optional<std::string> getCountryCode(const std::optional<std::string>& loca
 
 std::optional<std::string> getLocation(const std::optional<std::string>& code) {
   if (!code || code->empty()) return code;
-  for (const auto& country : countries) {
-    if (!strcasecmp(country.code, code->c_str())) return locationOf(country);
+  if (const char* const name = lookupNoCase(countries, *code)) {
+    return std::string(beforeName).append(name).append(afterName);
   }
   YUL_LOG(3) << "kmx::core::country::getLocation(): No mapping found for ISO Alpha-2 Country Code="
              << *code;

@@ -73,11 +73,15 @@ BackupFile::Writer::Writer(const data::Profile& profile, const yul::crypto::KpCr
   }
 }
 
-BackupFile::Writer::~Writer() { deflateEnd(stream_.get()); }
+BackupFile::Writer::~Writer() {
+  if (const int result = deflateEnd(stream_.get())) {
+    YUL_LOG(3) << logName << ": deflateEnd failed: (" << result << "): " << (stream_->msg ? stream_->msg : "");
+  }
+}
 
 void BackupFile::Writer::write(std::string_view text) { prv_deflate(text, Z_NO_FLUSH); }
 
-void BackupFile::Writer::finish() {
+void BackupFile::Writer::finish() try {
   prv_deflate({}, Z_FINISH);
   if (!yul::os::fsync(file_.descriptor())) fail("Failed to write to file: ");
   if (!yul::os::closeNoIntr(file_.release())) fail("Failed to close file: ");
@@ -86,6 +90,9 @@ void BackupFile::Writer::finish() {
   const auto folder = std::filesystem::path(path_).parent_path();
   const yul::os::Descriptor entry(::open(folder.c_str(), O_RDONLY | O_CLOEXEC));
   if (entry.descriptor() >= 0) yul::os::fsync(entry.descriptor());
+} catch (const std::runtime_error& error) {
+  YUL_LOG(2) << logName << ": Backup file failed to close: " << error.what();
+  throw;
 }
 
 // Until zlib has taken all of the text, and has no more to give.

@@ -199,6 +199,8 @@ TEST_F(Backup, KnownUsersAreCompletedAndBadElementsSkipped) {
       R"({"extra":[{}],"users":[7,{"pin":"2e"},{"id":1,"regId":1002,"pin":"2b","displayName":"B"},
         {"id":2,"regId":3,"pin":"2b","displayName":"C"}],
       "conversations":[{"externalId":"X","users":[{"id":9}],"messages":[{}]},{"users":[]},
+        {"externalId":5,"conference":false,"users":[{"id":1}],"messages":[
+          {"user":1,"type":"Ping","timestamp":1,"externalId":1}]},{"users":1},
         {"externalId":"Y","users":[{"id":1,"active":true}],"messages":[3,
           {"user":2,"type":"Ping","timestamp":1,"externalId":1},
           {"user":1,"type":"Nonsense","timestamp":1},

@@ -48,14 +48,17 @@ RestoredChat::RestoredChat(const Destination& destination, const RestoredUsers& 
 // ---- The conversation and its participants
 
 void RestoredChat::takeMember(const std::string& key, const parser::Node& value) {
-  if (key == "externalId") externalId_ = value.asString();
-  if (key == "conference") isConference_ = value.asBool();
-  if (key == "ownerId") owner_ = prv_user(value);
-  if (key == "invitorId") invitor_ = prv_user(value);
-  if (key == "users" && !conversation_) {
-    const auto failure = failureOf([&, elements = value.asArray()] { prv_takeUsers(elements); });
-    if (failure) YUL_LOG(3) << logName << ": Failed to restore conversation: " << *failure;
-  }
+  if (conversation_ || isSkipped_) return;
+  const auto failure = failureOf([&] {
+    if (key == "externalId") externalId_ = value.asString();
+    if (key == "conference") isConference_ = value.asBool();
+    if (key == "ownerId") owner_ = prv_user(value);
+    if (key == "invitorId") invitor_ = prv_user(value);
+    if (key == "users") prv_takeUsers(value.asArray());
+  });
+  if (!failure) return;
+  YUL_LOG(3) << logName << ": Failed to restore conversation: " << *failure;
+  isSkipped_ = true;
 }
 
 std::optional<User> RestoredChat::prv_user(const parser::Node& backupId) const {

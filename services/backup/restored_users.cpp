@@ -64,7 +64,9 @@ void complete(db::MasterDb& db, User& user, const User::Fields& fields) {
 
 void RestoredUsers::restore(const parser::Node& element) {
   if (const auto failure = failureOf([&] { prv_restore(element.asObject()); })) {
-    YUL_LOG(3) << logName << ": Can't restore messages from unknown user: " << *failure;
+    std::string id = "unknown";  // the rest of the element is personal
+    failureOf([&] { id = std::to_string(element.asObject().get("id").asInt64()); });
+    YUL_LOG(3) << logName << ": Can't restore messages from unknown user id=" << id << ": " << *failure;
   }
 }
 

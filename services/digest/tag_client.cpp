@@ -8,6 +8,7 @@
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/names.h"
+#include "runtime/text/printed.h"
 #include "runtime/text/uri.h"
 
 namespace yul::pavane {
@@ -107,15 +108,15 @@ Status::type readCountsByTag(const Response& response, TagClient::Counts& counts
   return Status::TemporaryError;
 }
 
-TagClient::Counts readCountsById(std::string_view tag, const parser::Array& elements) {
+TagClient::Counts readCountsById(std::string_view tag, const parser::Array& elements, bool afterSave) {
   TagClient::Counts counts;
   for (const parser::Node element : elements) {
     try {
       const std::string id = element.asObject().get("id").asString();
       const unsigned count = countOf(element);
       if (counts.emplace(id, count).second) continue;
-      YUL_LOG(3) << logName << ": Fail to store count for tag=" << tag << ", id=" << id
-                 << " and count=" << count << duplicate;
+      YUL_LOG(3) << logName << ": Fail to store count for tag=" << tag
+                 << (afterSave ? string::printed(", id=", id, " and count=", count) : " and id=" + id) << duplicate;
     } catch (const parser::exception& error) {
       YUL_LOG(3) << logName << ": Can't get count element within a tag=" << tag
                  << "; continue with the next element: " << error.what();
@@ -127,7 +128,7 @@ TagClient::Counts readCountsById(std::string_view tag, const parser::Array& elem
 TagClient::Counts readSavedCounts(const Response& response, const std::string& tag) {
   if (statusOfSave(response.status) != Status::Success || response.entity.empty()) return {};
   try {
-    return readCountsById(tag, parser::Object(response.entity).get(tag).asArray());
+    return readCountsById(tag, parser::Object(response.entity).get(tag).asArray(), true);
   } catch (const parser::exception& error) {
     YUL_LOG(3) << logName << ": Can't parse successful response for saveTagForIds=" << tag << ": "
                << error.what();
@@ -141,7 +142,7 @@ TagClient::CountsByTag readAllCounts(const Response& response) {
   try {
     for (const auto& [tag, elements] : parser::Object(response.entity)) {
       try {
-        counts.emplace(tag, readCountsById(tag, elements.asArray()));
+        counts.emplace(tag, readCountsById(tag, elements.asArray(), false));
       } catch (const parser::exception& error) {
         YUL_LOG(3) << logName << ": Can't get the id arrays under tag=" << tag
                    << "; continue with the next tag: " << error.what();

@@ -80,7 +80,7 @@ StickerDownloads::StickerDownloads(const VirtualGoodsManager::Neighbours& core,
   }
 }
 
-void StickerDownloads::start() {
+void StickerDownloads::startTransfers() {
   if (!(core_.profile->clientCapabilities & yul::yul_im::Capabilities::StickersSupported)) {
     YUL_LOG(6) << logName << ": Sticker downloads disabled by capabilities";
     return;
@@ -129,7 +129,7 @@ void StickerDownloads::prv_onStickerTransferResponse(const Download& download,
   outstanding_.erase({download.type, download.id});
   if (response.status != 200) {
     YUL_LOG(4) << logName << ": Failed to retrieve " << download << ": response=" << response
-               << "; updating DownloadAttemptsCount";
+               << " entity=\"" << web::entityOf(response) << "\"; updating DownloadAttemptsCount";
     if (prv_recordFailure(download)) return;
     YUL_LOG(5) << logName << ": Discarding stale failed transfer result for " << download
                << " since row removed or URL changed";
@@ -148,12 +148,12 @@ void StickerDownloads::prv_onStickerTransferResponse(const Download& download,
   if (!wanted) {
     YUL_LOG(5) << logName << ": Discarding stale transfer for " << download
                << " since row removed or URL changed";
-    return start();
+    return startTransfers();
   }
   stored ? prv_announce(*stored) : prv_announceImage(download);
   YUL_LOG(6) << logName << ": Number of outstanding requests=" << outstanding_.size()
              << "; looking for more transfers";
-  start();
+  startTransfers();
   if (!stored) return;
   YUL_LOG(6) << logName << ": Invoking sticker pack ready callback for externalId="
              << yul::http::loggedUrl(download.url);
@@ -175,18 +175,29 @@ bool StickerDownloads::prv_store(const Download& download, const std::string& bo
       YUL_LOG(2) << logName << ": Error parsing sticker pack JSON: " << error.what();
       throw yul::db::db_error(std::string("sticker pack processing failed: ") + error.what());
     }
-  } else if (!web::saveFile(download.path, body, options_.filePermissions)) {
-    const int reason = errno;
-    YUL_LOG(2) << logName << ": Can't save image as " << download.path
-               << "; discarding: " << yul::os::errorText(reason);
-    require(false);
+  } else {
+    require(prv_saveImage(body, download.path));
   }
   transaction.commit();
   return true;
 }
 
+bool StickerDownloads::prv_saveImage(const std::string& image, const std::string& path) const {
+  const auto saved = web::saveFile(path, image, options_.filePermissions);
+  const int reason = errno;
+  if (saved == web::Saved::NotOpened) {
+    YUL_LOG(2) << logName << ": Can't save image as " << path << "; discarding: " << yul::os::errorText(reason);
+  } else if (saved == web::Saved::NoPermissions) {
+    YUL_LOG(2) << logName << ": Can't set permissions on image " << path << "; discarding";
+  } else if (saved == web::Saved::NotWritten) {
+    YUL_LOG(2) << logName << ": Can't write " << image.size() << " byte image to " << path << ": " << yul::os::errorText(reason);
+  }
+  return saved == web::Saved::Whole;
+}
+
 auto StickerDownloads::prv_storePack(const Download& download, const std::string& definition)
     -> StoredPack {
+  YUL_LOG(7) << logName << ": Received response:\n" << definition.size() << " bytes";
   auto& db = core_.db;
   // A definition that was fetched for a sticker serves all who wait for the pack.
   std::vector<Needed> served{Needed(db, download.id)};

@@ -15,7 +15,7 @@ class StickerDownloads : public ServiceClient {
   StickerDownloads(const VirtualGoodsManager::Neighbours& core,
                    const VirtualGoodsManager::Options& options);
 
-  void start();
+  void startTransfers();
   void sendStickerState();  // if it has changed
 
  private:
@@ -26,6 +26,7 @@ class StickerDownloads : public ServiceClient {
   void prv_onStickerTransferResponse(const Download& download, const Response& response);
   bool prv_store(const Download& download, const std::string& body,
                  std::optional<StoredPack>& pack);
+  bool prv_saveImage(const std::string& image, const std::string& path) const;
   StoredPack prv_storePack(const Download& download, const std::string& definition);
   bool prv_recordFailure(const Download& download);
   void prv_announce(const StoredPack& stored);

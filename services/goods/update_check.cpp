@@ -4,7 +4,9 @@
 #include "runtime/http/logged_url.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
+#include "runtime/text/printed.h"
 #include "services/goods/content.h"
+#include "services/web.h"
 #include "store/profile/event_flags.h"
 
 // Asks now and then whether the documents have changed before they expire.
@@ -18,6 +20,11 @@ struct News {
   data::VirtualGoodsUpdates::Changes changes;
   bool isNewInShop = false;
 };
+
+std::string hoursMinutesSeconds(Seconds duration) {
+  const std::chrono::hh_mm_ss time(duration);
+  return yul::string::printed(time.hours().count(), ':', time.minutes().count(), ':', time.seconds().count());
+}
 
 // As much as can be read.
 News readNews(const Response& response) {
@@ -43,7 +50,7 @@ News readNews(const Response& response) {
     }
     if (!sawShop || !sawMenu) {
       YUL_LOG(4) << logName << ": Received unexpected content updated response; missing 'shop' "
-                 << "and/or 'attachmentMenu' elements from contentChange JSON";
+                 << "and/or 'attachmentMenu' elements from contentChange JSON \n" << web::entityOf(response);
     }
   } catch (const parser::exception& error) {
     YUL_LOG(4) << logName << ": Ignoring error parsing content updated " << response
@@ -103,7 +110,7 @@ Seconds Content::prv_intervalIn(const Response& response) const {
   if (text.empty()) {
     YUL_LOG(4) << logName
                << ": No content update check interval specified; using configured maximum of "
-               << options_.maxUpdateCheckInterval.count() << " seconds";
+               << hoursMinutesSeconds(options_.maxUpdateCheckInterval) << " H:M:S";
     return options_.maxUpdateCheckInterval;
   }
   std::int32_t minutes;

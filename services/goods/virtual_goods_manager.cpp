@@ -28,7 +28,7 @@ VirtualGoodsManager::~VirtualGoodsManager() = default;
 // ---- The user's own packs
 
 void VirtualGoodsManager::startTransfers() {
-  downloads_->start();
+  downloads_->startTransfers();
   if (!options_.syncOwnedPacks) {
     YUL_LOG(4) << logName << ": Syncing with BUS is disabled";
     return;
@@ -72,7 +72,7 @@ void VirtualGoodsManager::prv_onOwnedStickerPacks(const std::vector<StickerPack:
   }
   state.resetBusDirtyCount();
   downloads_->sendStickerState();
-  if (!packs.empty()) downloads_->start();
+  if (!packs.empty()) downloads_->startTransfers();
 }
 
 // ---- Stickers in messages
@@ -81,7 +81,7 @@ void VirtualGoodsManager::stickerPackNeeded(const std::string& packId, const std
                                             std::int64_t messageId) {
   succeeds(logName, ": Can't request sticker pack needed: ", [&] {
     StickerPackNeeded(core_.db, {packId, stickerId, messageId});
-    downloads_->start();
+    downloads_->startTransfers();
   });
 }
 
@@ -101,7 +101,7 @@ std::optional<std::int64_t> VirtualGoodsManager::findOrRequestSticker(const std:
                << " for stickerId=" << stickerId;
     StickerPackNeeded(core_.db, StickerPackNeeded::New{packId, stickerId});
     downloads_->sendStickerState();
-    downloads_->start();
+    downloads_->startTransfers();
   });
   return found;
 }

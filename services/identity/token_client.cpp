@@ -153,7 +153,7 @@ void TokenClient::prv_onFetched(Status::type status, const std::optional<std::st
   if (status == Status::PermanentFailure) return clearAuthToken(true);
   if (status != Status::Ok || !token || !secret || !lifetime) {
     YUL_LOG(3) << logName << ": Failed to fetch KMX token";
-    return prv_answer(status, {}, {}, {});
+    return prv_answer(Status::TemporaryFailure, {}, {}, {});  // Ok would promise a token
   }
   const milliseconds life = std::clamp(*lifetime, 0ms, maxLifetime_);
   const milliseconds best = life - life / 4;

@@ -122,7 +122,7 @@ void TokenManager::Token::prv_receiveToken(Status::type status,
                << " failed to obtain token";
     if (permanent) {
       reset(false);
-      if (onPermanentFailure_) onPermanentFailure_();
+      if (onPermanentFailure_) guarded(*this, onPermanentFailure_);
     }
     prv_schedule(retryTimerScheduled_, "refreshAfterFailure", manager_.retryInterval_);
     return;

@@ -38,7 +38,7 @@ void BusClient::doAvatarRequests() {
 bool BusClient::prv_whenTokenIsThere(bool& waiting, void (BusClient::*batch)()) {
   std::function<void()> again;
   if (!waiting) again = [this, batch] { (this->*batch)(); };
-  waiting = !requests_->hasToken(std::move(again));
+  waiting = !requests_->checkQaidToken(std::move(again));
   return !waiting;
 }
 

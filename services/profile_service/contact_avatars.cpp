@@ -66,7 +66,7 @@ void ContactAvatars::prv_onBatchResult(std::int64_t registrationId, Outcome::typ
 }
 
 bool ContactAvatars::lookUp(std::int64_t registrationId, Callback callback) {
-  return requests_.send(
+  return requests_.sendRequest(
       {.url = requests_.url("user/profiles/" + std::to_string(registrationId) + "/avatar"),
        .counter = counter},
       [this, registrationId, callback = std::move(callback)](const Response& response) {
@@ -77,12 +77,13 @@ bool ContactAvatars::lookUp(std::int64_t registrationId, Callback callback) {
 void ContactAvatars::prv_onLookUp(const Response& response, std::int64_t registrationId,
                                   const Callback& callback) {
   if (response.status == 204) return callback(Outcome::Success, {});
-  if (const auto outcome = requests_.check(response); outcome != Outcome::Success) {
+  if (const auto outcome = requests_.checkResponse(response); outcome != Outcome::Success) {
     return callback(outcome, {});
   }
   if (response.headers.get("Content-Type") != "application/json") {
     return callback(Outcome::Success, avatarIn(response, "small avatar", registrationId, {}));
   }
+  YUL_LOG(7) << response << ": Received response:\n" << web::entityOf(response);
   const auto urls = readReply<parser::Array>(response, [](const parser::Array& images) {
     const auto small = largest(images, 0, maxSmallSize);
     return std::pair(small, small ? largest(images, maxSmallSize, maxLargeSize) : std::nullopt);
@@ -103,14 +104,16 @@ bool ContactAvatars::download(const std::string& url, std::int64_t registrationI
   const auto onResponse = [this, registrationId, callback = std::move(callback),
                            largeUrl](const Response& response) {
     if (response.status == 204) return callback(Outcome::Success, {});
-    const auto outcome = requests_.check(response, false);
+    const auto outcome = requests_.checkResponse(response, false);
     if (response.status == 401) return callback(Outcome::PermanentFailure, {});  // no token helps
     if (outcome != Outcome::Success) return callback(outcome, {});
     callback(outcome, avatarIn(response, "avatar", registrationId, largeUrl));
   };
-  if (!requests_.send({.url = url, .counter = counter, .token = Token::None}, onResponse)) {
-    return false;
-  }
+  const Request request{.url = url,
+                        .counter = counter,
+                        .token = Token::None,
+                        .subject = " avatar for registrationId=" + std::to_string(registrationId)};
+  if (!requests_.sendRequest(request, onResponse)) return false;
   YUL_LOG(5) << logName << ": Sent GET " << yul::http::loggedUrl(url)
              << " to download avatar for registrationId=" << registrationId;
   return true;

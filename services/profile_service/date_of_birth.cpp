@@ -11,6 +11,10 @@ namespace {
 using namespace bus;
 using State = data::BusProfileState;
 
+std::string entityIfAny(const Response& response) {
+  return response.entity.empty() ? "" : "; entity=" + web::entityOf(response);
+}
+
 // What the service's answer means; the date itself stays out of the log.
 void report(const BusClient::Neighbours& core, const Response& response, std::int64_t id) {
   const std::string subject = std::to_string(response.status) +
@@ -34,7 +38,7 @@ void report(const BusClient::Neighbours& core, const Response& response, std::in
                            "BusProfileState to Synced");
     core.onDateOfBirth({}, known ? State::UploadNeeded : State::Synced);
   } else {
-    YUL_LOG(2) << logName << ": Received failure response " << subject;
+    YUL_LOG(2) << logName << ": Received failure response " << subject << entityIfAny(response);
     core.onDateOfBirth({}, core.profile->busProfileState);
   }
 }
@@ -59,19 +63,19 @@ bool BusClient::isDateOfBirthRequestOutstanding() const {
 }
 
 void BusClient::prv_downloadProfile() {
-  const auto url = requests_->userProfileUrl("/uda/");
+  const auto url = requests_->makeUserProfileUrl("/uda/");
   if (!url) return;
   const std::int64_t id = *core_.profile->registrationId;
   YUL_LOG(5) << logName << ": Requesting date of birth for registrationId=" << id << ' '
              << yul::http::loggedUrl(*url);
-  if (requests_->send({.url = url, .kind = Kind::DateOfBirth},
+  if (requests_->sendRequest({.url = url, .kind = Kind::DateOfBirth},
                       [this, id](const Response& response) { report(core_, response, id); })) {
     core_.onDateOfBirth({}, core_.profile->busProfileState);
   }
 }
 
 void BusClient::prv_uploadProfile() {
-  const auto url = requests_->userProfileUrl("/uda/");
+  const auto url = requests_->makeUserProfileUrl("/uda/");
   if (!url) return;
   const std::int64_t id = *core_.profile->registrationId;
   YUL_LOG(5) << logName << ": Sending BUS profile to server for registrationId=" << id;
@@ -91,7 +95,7 @@ void BusClient::prv_uploadProfile() {
   const auto onResponse = [this, id, date](const Response& response) {
     constexpr char subject[] = " when set BUS profile for registrationId=";
     if (response.status != 200 && response.status != 201) {
-      YUL_LOG(2) << logName << ": Received failure response " << response.status << subject << id;
+      YUL_LOG(2) << logName << ": Received failure response " << response.status << subject << id << entityIfAny(response);
       return;
     }
     if (core_.profile->dateOfBirth != date) return doProfileRequests();  // the service has the old
@@ -104,7 +108,7 @@ void BusClient::prv_uploadProfile() {
       YUL_LOG(2) << logName << ": Couldn't set profile BusProfileState";
     }
   };
-  requests_->send({.method = Method::PUT, .url = url, .body = body, .kind = Kind::DateOfBirth},
+  requests_->sendRequest({.method = Method::PUT, .url = url, .body = body, .kind = Kind::DateOfBirth},
                   onResponse);
 }
 

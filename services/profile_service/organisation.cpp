@@ -41,12 +41,12 @@ std::optional<OrgInfo::Update> readEntry(const std::string& text, const OrgInfo&
 void Organisation::pushChange() {
   if (!core_.dueRequests.orgInfo.dirty()) return;
   const DueFlag due(core_.dueRequests.orgInfo);
-  const auto stored = prv_load(": Can't retrieve OrgInfo for requests: ");
+  const auto stored = prv_load(": Can't retrieve OrgInfo for requests: ", "; will retry later");
   if (!stored) return;
   if (stored->busState == OrgInfo::BusState::SetNeeded) {
     const bool synced = stored->activeSyncEnabled;
     Request request{.method = Method::POST,
-                    .url = requests_.userDirectoryUrl(synced ? "?syncEnabled=true" : "")};
+                    .url = requests_.makeUserDirectoryUrl(synced ? "?syncEnabled=true" : "")};
     {
       yul::json::Object body(request.body);
       body.add("orgId", stored->orgId).add("email", stored->email);
@@ -54,7 +54,7 @@ void Organisation::pushChange() {
     }
     prv_sendChange(std::move(request), due);
   } else if (stored->busState == OrgInfo::BusState::RemoveNeeded && !stored->orgId.empty()) {
-    prv_sendChange({.method = Method::DELETE, .url = requests_.userDirectoryUrl(queryFor(*stored))},
+    prv_sendChange({.method = Method::DELETE, .url = requests_.makeUserDirectoryUrl(queryFor(*stored))},
                    due);
   } else {
     clear(due);
@@ -64,7 +64,7 @@ void Organisation::pushChange() {
 void Organisation::prv_sendChange(Request request, DueFlag due) {
   const bool removes = request.method == Method::DELETE;
   request.kind = Kind::ChangeOrgInfo;
-  requests_.send(std::move(request), [this, due, removes](const Response& response) {
+  requests_.sendRequest(std::move(request), [this, due, removes](const Response& response) {
     if (!requests_.accepts(response)) return;
     clear(due);
     prv_processOrgInfo(response);
@@ -85,7 +85,7 @@ void Organisation::fetch() {
     YUL_LOG(5) << logName << ": Ignoring request to fetch OrgInfo when activeSync is not enabled";
     return;
   }
-  requests_.send({.url = requests_.userDirectoryUrl(queryFor(*stored)), .kind = Kind::GetOrgInfo},
+  requests_.sendRequest({.url = requests_.makeUserDirectoryUrl(queryFor(*stored)), .kind = Kind::GetOrgInfo},
                  [this](const Response& response) {
                    if (requests_.accepts(response)) prv_processOrgInfo(response);
                  });
@@ -93,7 +93,7 @@ void Organisation::fetch() {
 
 void Organisation::prv_processOrgInfo(const Response& response) {
   if (response.entity.empty()) return;
-  const auto stored = prv_load(": Failed to lookup current OrgInfo: ");
+  const auto stored = prv_load(": Failed to lookup current OrgInfo: ", "; Ignoring response: " + web::entityOf(response));
   if (!stored) return;
   if (stored->orgId.empty()) {
     YUL_LOG(5) << logName << ": Ignoring OrgInfo response when no orgId is currently set";
@@ -105,10 +105,11 @@ void Organisation::prv_processOrgInfo(const Response& response) {
   if (update && prv_store(*update, response)) core_.onOrgInfoUpdate(*update);
 }
 
-std::optional<OrgInfo> Organisation::prv_load(const char* failure) const {
-  std::optional<OrgInfo> stored;
-  data::succeeds(logName, failure, [&] { stored = OrgInfo::load(core_.db); });
-  return stored;
+std::optional<OrgInfo> Organisation::prv_load(const char* failure, const std::string& outcome) const try {
+  return OrgInfo::load(core_.db);
+} catch (const yul::db::db_error& error) {
+  YUL_LOG(2) << logName << failure << error.what() << outcome;
+  return std::nullopt;
 }
 
 bool Organisation::prv_store(const OrgInfo::Update& update, const Response& response) {

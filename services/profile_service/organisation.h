@@ -19,7 +19,7 @@ class Organisation {
 
   void prv_sendChange(Request request, DueFlag due);
   void prv_processOrgInfo(const Response& response);
-  std::optional<data::OrgInfo> prv_load(const char* failure) const;
+  std::optional<data::OrgInfo> prv_load(const char* failure, const std::string& outcome = {}) const;
   bool prv_store(const data::OrgInfo::Update& update, const Response& response);
 
   const BusClient::Neighbours& core_;

@@ -24,7 +24,7 @@ void BusClient::requestBlockedUsers(
     return std::tuple(reply.get("blocked").asArray(), reply.get("blockedBy").asArray(),
                       reply.get("latestTimestamp").asUint64());
   };
-  requests_->send({.url = requests_->userProfileUrl("/outercircle"), .kind = Kind::BlockList},
+  requests_->sendRequest({.url = requests_->makeUserProfileUrl("/outercircle"), .kind = Kind::BlockList},
                   [this, read, callback = std::move(callback)](const Response& response) {
                     if (!accepted(*requests_, response)) return;
                     const auto lists =
@@ -36,8 +36,8 @@ void BusClient::requestBlockedUsers(
 void BusClient::ackBlockList(std::uint64_t timestamp) {
   std::string body;
   yul::json::Object(body).addNumber("timestamp", timestamp).add("result", "OK");
-  requests_->send({.method = Method::POST,
-                   .url = requests_->userProfileUrl("/outercircle/ack"),
+  requests_->sendRequest({.method = Method::POST,
+                   .url = requests_->makeUserProfileUrl("/outercircle/ack"),
                    .body = body,
                    .kind = Kind::BlockList},
                   [this, timestamp](const Response& response) {
@@ -58,9 +58,9 @@ void BusClient::blockUser(const data::BlockedUserRequest& request,
     if (request.pin) user.add("pin", request.pin->text());
     user.addOptional("name", request.displayName);
   }
-  requests_->send(
+  requests_->sendRequest(
       {.method = request.unblock ? Method::DELETE : Method::POST,
-       .url = requests_->userProfileUrl("/outercircle"),
+       .url = requests_->makeUserProfileUrl("/outercircle"),
        .body = body,
        .kind = Kind::BlockList},
       [this, id = request.id, callback = std::move(callback)](const Response& response) {
@@ -74,7 +74,7 @@ void BusClient::getGroupMembers(const Text& groupId, std::int64_t timeOfLastRequ
   const std::string path = "/groups?groupId=" + uri::encode(groupId) +
                            "&timeOfLastRequest=" + std::to_string(timeOfLastRequest) +
                            "&reasonForRequest=" + reason;
-  requests_->send({.url = requests_->userProfileUrl(path), .counter = "bus.getGroupMembers"},
+  requests_->sendRequest({.url = requests_->makeUserProfileUrl(path), .counter = "bus.getGroupMembers"},
                   [this, groupId, callback = std::move(callback)](const Response& response) {
                     if (response.status == 204) return callback(groupId, nullptr);
                     if (!accepted(*requests_, response)) return;
@@ -97,7 +97,7 @@ bool BusClient::searchCloudDirectory(const Text& query, bool includeNonKmxUsers,
     YUL_LOG(3) << logName << ": Attempt to search Cloud Directory with no orgId; failing request";
     return false;
   }
-  return requests_->send(
+  return requests_->sendRequest(
       {.url = requests_->directoryUrl() + "?orgId=" + uri::encode(orgId) +
               "&q=" + uri::encode(query) + (includeNonKmxUsers ? "&nonKMXUsers=true" : "")},
       [this, callback = std::move(callback)](const Response& response) {

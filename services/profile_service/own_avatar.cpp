@@ -93,7 +93,7 @@ void OwnAvatar::step() {
 void OwnAvatar::prv_downloadAvatar() {
   YUL_LOG(5) << logName << ": Requesting profile avatar download "
              << yul::http::loggedUrl(core_.profile->avatarUrl);
-  requests_.send({.url = core_.profile->avatarUrl,
+  requests_.sendRequest({.url = core_.profile->avatarUrl,
                   .kind = Kind::OwnAvatar,
                   .counter = "bus.getAvatar",
                   .token = Token::Required},
@@ -104,7 +104,7 @@ void OwnAvatar::prv_onAvatar(const Response& response) {
   // A picture that the user has chosen in the meantime is the newer one.
   if (core_.profile->avatarState != DownloadNeeded) return owner_.doAvatarRequests();
   const bool isNone = response.status == 204;
-  const auto outcome = isNone ? Outcome::PermanentFailure : requests_.check(response);
+  const auto outcome = isNone ? Outcome::PermanentFailure : requests_.checkResponse(response);
   if (outcome == Outcome::TemporaryFailure) return;
   if (outcome == Outcome::Success) {
     const std::string& image = response.entity;
@@ -130,7 +130,7 @@ void OwnAvatar::prv_onAvatar(const Response& response) {
 // ---- How to reach the avatar service
 
 void OwnAvatar::prv_getAvatarServiceInfo() {
-  requests_.send({.url = requests_.userProfileUrl("/avatar/serviceproperties"),
+  requests_.sendRequest({.url = requests_.makeUserProfileUrl("/avatar/serviceproperties"),
                   .kind = Kind::OwnAvatar,
                   .counter = "bus.getAvatarServiceInfo"},
                  [this](const Response& response) { prv_onServiceInfo(response); });
@@ -160,7 +160,7 @@ void OwnAvatar::prv_onServiceInfo(const Response& response) {
 
 // After a refusal the next pass begins anew, with the service's properties.
 bool OwnAvatar::prv_checkAvatarServiceResponse(const Response& response, bool forgetDeleteUrl) {
-  const auto outcome = requests_.check(response);
+  const auto outcome = requests_.checkResponse(response);
   if (outcome == Outcome::PermanentFailure) {
     prv_forgetService(forgetDeleteUrl);
     pendingInfo_.reset();
@@ -214,7 +214,7 @@ void OwnAvatar::prv_uploadAvatar(std::string image, bool notifyContacts) {
   Request request = serviceRequest(*profile->avatarUploadUrl, *profile->avatarUploadMethod,
                                    *profile->avatarUploadHeaders, "crv.uploadAvatar");
   request.body = std::move(image);
-  requests_.send(std::move(request), [this, notifyContacts](const Response& response) {
+  requests_.sendRequest(std::move(request), [this, notifyContacts](const Response& response) {
     if (!prv_checkAvatarServiceResponse(response)) return;
     pendingInfo_ = {response.entity, notifyContacts};
     prv_uploadAvatarInfo();
@@ -223,7 +223,7 @@ void OwnAvatar::prv_uploadAvatar(std::string image, bool notifyContacts) {
 
 void OwnAvatar::prv_uploadAvatarInfo() {
   prv_sendNotice({.method = Method::PUT,
-                  .url = requests_.userProfileUrl("/avatarinfo"),
+                  .url = requests_.makeUserProfileUrl("/avatarinfo"),
                   .kind = Kind::OwnAvatar,
                   .counter = "bus.uploadAvatar"},
                  &*pendingInfo_, &OwnAvatar::prv_onAvatarInfoUploaded);
@@ -255,7 +255,7 @@ void OwnAvatar::prv_deleteAvatar() {
   const auto& profile = core_.profile;
   YUL_LOG(5) << logName << ": Requesting profile avatar delete "
              << yul::http::loggedUrl(*profile->avatarDeleteUrl);
-  requests_.send(serviceRequest(*profile->avatarDeleteUrl, *profile->avatarDeleteMethod,
+  requests_.sendRequest(serviceRequest(*profile->avatarDeleteUrl, *profile->avatarDeleteMethod,
                                 *profile->avatarDeleteHeaders, "bus.deleteAvatar"),
                  [this](const Response& response) {
                    if (!prv_checkAvatarServiceResponse(response, true)) return;
@@ -269,7 +269,7 @@ void OwnAvatar::prv_deleteAvatar() {
 
 void OwnAvatar::prv_deleteAvatarInfo() {
   prv_sendNotice({.method = Method::DELETE,
-                  .url = requests_.userProfileUrl("/avatar"),
+                  .url = requests_.makeUserProfileUrl("/avatar"),
                   .kind = Kind::OwnAvatar},
                  nullptr, &OwnAvatar::prv_onAvatarInfoDeleted);
 }
@@ -316,7 +316,7 @@ void OwnAvatar::prv_sendNotice(Request request, const AvatarInfo* upload,
   } else {
     request.body = notice;
   }
-  if (requests_.send(request, std::bind_front(onResponse, this))) {
+  if (requests_.sendRequest(request, std::bind_front(onResponse, this))) {
     YUL_LOG(5) << logName << ": Sent " << request.method << ' '
                << yul::http::loggedUrl(*request.url) << " with requestId=" << requestId;
   }

@@ -33,9 +33,9 @@ Refusal readRefusal(const parser::Object& reply) {
   return {SetResult::TemporaryFailure, {}};
 }
 
-std::vector<Pack> readPacks(const parser::Array& reply) {
+std::optional<std::vector<Pack>> readPacks(const Response& response) try {
   std::vector<Pack> packs;
-  for (const parser::Node element : reply) {
+  for (const parser::Node element : parser::Array(response.entity)) {
     try {
       const auto pack = element.asObject();
       Pack read{pack.get("id").asString(), {}, {}};
@@ -48,12 +48,15 @@ std::vector<Pack> readPacks(const parser::Array& reply) {
   }
   std::ranges::sort(packs, {}, &Pack::id);
   return packs;
+} catch (const parser::exception& error) {
+  YUL_LOG(2) << logName << ": Failed to parse BUS response entity=" << web::entityOf(response) << " for owned sticker packs: " << error.what();
+  return std::nullopt;
 }
 
 }  // namespace
 
 bool BusClient::getVanityPin(std::function<void(bool, const OptionalText&)> callback) {
-  const auto url = requests_->userProfileUrl("/vanitypins");
+  const auto url = requests_->makeUserProfileUrl("/vanitypins");
   if (!url) return false;
   YUL_LOG(5) << logName << ": Sending request to get vanity PIN " << yul::http::loggedUrl(*url);
   const auto onResponse = [this, callback = std::move(callback)](const Response& response) {
@@ -64,12 +67,12 @@ bool BusClient::getVanityPin(std::function<void(bool, const OptionalText&)> call
         readReply(response, readVanityPin, "Unable to extract found vanity PIN; error parsing");
     callback(vanityPin.has_value(), vanityPin);
   };
-  return requests_->send({.url = url, .kind = Kind::GetVanityPin}, onResponse);
+  return requests_->sendRequest({.url = url, .kind = Kind::GetVanityPin}, onResponse);
 }
 
 bool BusClient::setVanityPin(const Text& vanityPin,
                              std::function<void(SetResult::type, const OptionalText&)> callback) {
-  const auto url = requests_->userProfileUrl("/vanitypins");
+  const auto url = requests_->makeUserProfileUrl("/vanitypins");
   if (!url) return false;
   YUL_LOG(5) << logName << ": Sending request to set vanity PIN " << yul::http::loggedUrl(*url);
   const auto onResponse = [this, callback = std::move(callback)](const Response& response) {
@@ -82,7 +85,7 @@ bool BusClient::setVanityPin(const Text& vanityPin,
         response.status == 403 ? readReply(response, readRefusal, failure) : std::nullopt;
     std::apply(callback, refusal.value_or(Refusal(SetResult::TemporaryFailure, {})));
   };
-  return requests_->send(
+  return requests_->sendRequest(
       {.method = Method::POST, .url = url, .body = bodyWith(vanityPin), .kind = Kind::SetVanityPin},
       onResponse);
 }
@@ -103,12 +106,12 @@ bool BusClient::resolveVanityPin(
         requests_->accepts(response) ? readReply(response, read, failure) : std::nullopt;
     user ? callback(true, user->first, user->second) : callback(false, {}, {});
   };
-  return requests_->send({.method = Method::POST, .url = url, .body = bodyWith(vanityPin)},
+  return requests_->sendRequest({.method = Method::POST, .url = url, .body = bodyWith(vanityPin)},
                          onResponse);
 }
 
 void BusClient::requestStickerPacks(std::function<void(const std::vector<Pack>&)> callback) {
-  const auto url = requests_->userProfileUrl("/stickers");
+  const auto url = requests_->makeUserProfileUrl("/stickers");
   if (!url) return;
   YUL_LOG(5) << logName << ": Requesting sticker packs " << yul::http::loggedUrl(*url);
   const auto onResponse = [this, callback = std::move(callback)](const Response& response) {
@@ -117,11 +120,9 @@ void BusClient::requestStickerPacks(std::function<void(const std::vector<Pack>&)
       YUL_LOG(4) << logName << ": Failed to retrieve owned sticker packs from BUS: " << response;
       return;
     }
-    const auto packs = readReply<parser::Array>(
-        response, readPacks, "Failed to parse BUS response for owned sticker packs:", 2);
-    if (packs) callback(*packs);
+    if (const auto packs = readPacks(response)) callback(*packs);
   };
-  requests_->send({.url = url, .kind = Kind::StickerPacks, .counter = "bus.getStickerPacks"},
+  requests_->sendRequest({.url = url, .kind = Kind::StickerPacks, .counter = "bus.getStickerPacks"},
                   onResponse);
 }
 

@@ -47,7 +47,8 @@ RegistrationStatus statusNamed(const std::string& name) {
 std::string decoded(const parser::Object& reply, const char* key) {
   std::string bytes;
   if (base64::decode(base64::standard, bytes, reply.get(key).asString())) return bytes;
-  throw parser::exception("Failed to decode registration result");
+  YUL_LOG(2) << logName << ": Failed to decode registration result";
+  throw parser::exception(std::string("No Base64 in ") + key);
 }
 
 Registration readRegistration(const parser::Object& reply) {
@@ -145,7 +146,7 @@ void BusClient::registrationRequest(bool switchDevice) {
     if (!registration) return core_.onSetupResult(SetupError::TemporaryServerError);
     record(core_, *registration);
   };
-  requests_->send({.method = Method::POST,
+  requests_->sendRequest({.method = Method::POST,
                    .url = requests_->url("user/registration" + query),
                    .kind = Kind::Registration,
                    .counter = "bus.register"},
@@ -163,7 +164,7 @@ bool BusClient::requestPin(
     yul::json::Array ids(body);
     for (const std::int64_t id : registrationIds) ids.addQuoted(id);
   }
-  return requests_->send(
+  return requests_->sendRequest(
       {.method = Method::POST, .url = requests_->url("user/profiles/pins"), .body = body},
       [this, callback = std::move(callback)](const Response& response) {
         const auto list =
@@ -181,7 +182,7 @@ bool BusClient::kmxTokenRequest(const Text& authorizationCode, yul::qaid::TokenC
   yul::json::Object(body)
       .add("authorizationCode", authorizationCode)
       .add("userId", core_.profile->ecoId.value_or(""));
-  return requests_->send({.method = Method::POST,
+  return requests_->sendRequest({.method = Method::POST,
                           .url = url,
                           .body = body,
                           .kind = Kind::ServiceToken,

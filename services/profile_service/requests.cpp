@@ -2,7 +2,6 @@
 
 #include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
-#include "services/web.h"
 #include "store/profile/profile.h"
 #include "store/stats.h"
 
@@ -44,14 +43,14 @@ Requests::Requests(const BusClient::Neighbours& core, const BusClient::Options& 
                (core.profile.isWhitelabel() ? "domains/" + core.profile.whitelabelId() + '/' : "")),
       directoryUrl_(web::withSlash(options.directoryUrlPrefix) + "user/directory") {}
 
-bool Requests::send(Request request, std::function<void(const Response&)> handler) {
+bool Requests::sendRequest(Request request, std::function<void(const Response&)> handler) {
   if (!request.url) return false;
   if (request.kind && isOutstanding(*request.kind)) {
     logUnsent(5, request, " because a request is outstanding");
     return false;
   }
   prv_count(request.counter, "try");
-  if (request.token != Token::None && !hasToken()) {
+  if (request.token != Token::None && !checkQaidToken()) {
     logUnsent(2, request, "; no QAID token available");
     prv_count(request.counter, "qaid");
     return false;
@@ -65,7 +64,7 @@ bool Requests::send(Request request, std::function<void(const Response&)> handle
     handler(response);
   };
   if (!core_.http.sendRequest(onResponse, *request.url, prv_makeRequestOptions(request))) {
-    logUnsent(2, request, "");
+    logUnsent(2, request, request.subject.c_str());
     prv_count(request.counter, "http");
     return false;
   }
@@ -92,7 +91,7 @@ yul::http::RequestOptions Requests::prv_makeRequestOptions(Request& request) con
   return options;
 }
 
-Outcome::type Requests::check(const Response& response, bool refreshOn401) {
+Outcome::type Requests::checkResponse(const Response& response, bool refreshOn401) {
   const auto status = response.status;
   if (status == 200) return Outcome::Success;
   YUL_LOG(4) << logName << ": Received failure " << response;
@@ -104,7 +103,7 @@ Outcome::type Requests::check(const Response& response, bool refreshOn401) {
                                                        : Outcome::PermanentFailure;
 }
 
-bool Requests::hasToken(std::function<void()> onToken) {
+bool Requests::checkQaidToken(std::function<void()> onToken) {
   if (core_.token.token()) return true;
   YUL_LOG(6) << logName << ": No QAID token available; requesting refresh";
   prv_refreshToken(false, std::move(onToken));
@@ -120,7 +119,7 @@ void Requests::prv_refreshToken(bool serverRejected, std::function<void()> onTok
       serverRejected);
 }
 
-std::optional<std::string> Requests::userProfileUrl(const std::string& suffix) const {
+std::optional<std::string> Requests::makeUserProfileUrl(const std::string& suffix) const {
   if (const auto id = core_.profile->registrationId) {
     return url("user/profiles/" + std::to_string(*id) + suffix);
   }
@@ -128,7 +127,7 @@ std::optional<std::string> Requests::userProfileUrl(const std::string& suffix) c
   return {};
 }
 
-std::optional<std::string> Requests::userDirectoryUrl(const std::string& query) const {
+std::optional<std::string> Requests::makeUserDirectoryUrl(const std::string& query) const {
   if (const auto id = core_.profile->registrationId) {
     return directoryUrl_ + '/' + std::to_string(*id) + query;
   }

@@ -11,6 +11,7 @@
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "services/profile_service/bus_client.h"
+#include "services/web.h"
 
 namespace kmx::core::bus {
 
@@ -48,6 +49,7 @@ struct Request {
   const char* counter = nullptr;  // of the usage statistics
   Token token = Token::Sent;
   std::vector<std::string> headers = {};
+  std::string subject = {};  // for the log, when it can't be sent
 };
 
 using Outcome = BusClient::AvatarResult;
@@ -58,21 +60,21 @@ class Requests {
   Requests(const BusClient::Neighbours& core, const BusClient::Options& options);
 
   // Whether it left; only then the handler is called, when the request's kind is free again.
-  bool send(Request request, std::function<void(const Response&)> handler);
+  bool sendRequest(Request request, std::function<void(const Response&)> handler);
   bool isOutstanding(Kind kind) const { return outstanding_.contains(kind); }
 
   // Only 200 is a success. A 401 is a temporary failure, and a reason to get a new token.
-  Outcome::type check(const Response& response, bool refreshOn401 = true);
-  bool accepts(const Response& response) { return check(response) == Outcome::Success; }
+  Outcome::type checkResponse(const Response& response, bool refreshOn401 = true);
+  bool accepts(const Response& response) { return checkResponse(response) == Outcome::Success; }
 
   // Without a token one is fetched, and then the function is called.
-  bool hasToken(std::function<void()> onToken = {});
+  bool checkQaidToken(std::function<void()> onToken = {});
 
   std::string url(const std::string& path) const { return baseUrl_ + path; }
   const std::string& directoryUrl() const { return directoryUrl_; }
   // Of the local user, who needs a registration id for them.
-  std::optional<std::string> userProfileUrl(const std::string& suffix) const;
-  std::optional<std::string> userDirectoryUrl(const std::string& query) const;
+  std::optional<std::string> makeUserProfileUrl(const std::string& suffix) const;
+  std::optional<std::string> makeUserDirectoryUrl(const std::string& query) const;
 
  private:
   yul::http::RequestOptions prv_makeRequestOptions(Request& request) const;

@@ -9,6 +9,8 @@
 #include "runtime/os/file.h"
 #include "runtime/os/unlinker.h"
 #include "runtime/text/files.h"
+#include "runtime/text/printed.h"
+#include "store/people/user.h"
 #include "store/files.h"
 #include "store/master_db.h"
 #include "store/profile/profile.h"
@@ -19,6 +21,7 @@ namespace kmx::core {
 namespace fs = std::filesystem;
 using data::avatar::isValidHash;
 using yul::os::errorText;
+using yul::string::printed;
 
 namespace {
 
@@ -173,65 +176,78 @@ bool AvatarManager::prv_writeFile(const fs::path& path, const std::string& image
 // Whatever its size.
 bool AvatarManager::prv_record(std::int64_t userId, bool large, const std::string& hash,
                                const std::string& image) const {
-  const auto what = std::string(sizeName(large)) + " avatar for " +
-                    (userId ? "userId=" + std::to_string(userId) : "the local user");
-  try {
-    if (!isValidHash(hash)) {
-      YUL_LOG(3) << *this << ": Refusing to record " << what << " with invalid image hash='" << hash
-                 << "'";
-    } else if (image.empty()) {
-      YUL_LOG(3) << *this << ": Refusing to record " << what
-                 << " with empty image and hash=" << hash;
-    } else if (prv_writeFile(prv_createUserDirectory(userId, large) / hash, image)) {
-      YUL_LOG(5) << *this << ": Recorded " << what << " with hash=" << hash;
-      return true;
-    }
-  } catch (const fs::filesystem_error& error) {
-    YUL_LOG(3) << *this << ": Unable to write " << what
-               << "; can't create directory: " << error.what();
+  const auto what = printed(sizeName(large), " avatar for userId=", userId);
+  if (!isValidHash(hash)) {
+    YUL_LOG(3) << *this << ": Refusing to record " << what << " with invalid image hash='" << hash << "'";
+    return false;
   }
-  YUL_LOG(3) << *this << ": Failed to record " << what;
-  return false;
+  if (image.empty()) {
+    YUL_LOG(3) << *this << ": Refusing to record " << what << " with empty image and hash=" << hash;
+    return false;
+  }
+  try {
+    return prv_writeFile(prv_createUserDirectory(userId, large) / hash, image);
+  } catch (const fs::filesystem_error& error) {
+    YUL_LOG(3) << *this << ": Unable to write " << what << "; can't create directory: " << error.what();
+    return false;
+  }
 }
 
-bool AvatarManager::recordSmallAvatar(std::int64_t userId, const std::string& hash,
+bool AvatarManager::prv_recordFor(const std::string& whom, std::int64_t userId, bool large,
+                                  const std::string& hash, const std::string& image) const {
+  if (!prv_record(userId, large, hash, image)) {
+    YUL_LOG(3) << *this << ": Failed to record " << sizeName(large) << " avatar for " << whom;
+    return false;
+  }
+  YUL_LOG(5) << *this << ": Recorded " << sizeName(large) << " avatar for " << whom << " with hash=" << hash;
+  return true;
+}
+
+bool AvatarManager::recordSmallAvatar(const data::User& user, const std::string& hash,
                                       const std::string& image) {
-  if (image.size() <= maxSmallSize) return prv_record(userId, false, hash, image);
-  YUL_LOG(3) << *this << ": Refusing to record small avatar for userId=" << userId
+  if (image.size() <= maxSmallSize) return prv_recordFor(printed(user), user.id, false, hash, image);
+  YUL_LOG(3) << *this << ": Refusing to record small avatar for " << user
              << "; image (byte) size=" << image.size() << " exceeds maximum size=" << maxSmallSize;
   return false;
 }
 
-bool AvatarManager::recordLargeAvatar(std::int64_t userId, const std::string& hash,
+bool AvatarManager::recordLargeAvatar(const data::User& user, const std::string& hash,
                                       const std::string& image) {
   if (image.size() > maxSmallSize && image.size() <= maxLargeSize) {
-    return prv_record(userId, true, hash, image);
+    return prv_recordFor(printed(user), user.id, true, hash, image);
   }
-  YUL_LOG(3) << *this << ": Refusing to record large avatar for userId=" << userId
+  YUL_LOG(3) << *this << ": Refusing to record large avatar for " << user
              << "; image (byte) size=" << image.size() << " is not within the size limits ["
              << maxSmallSize << ',' << maxLargeSize << "] for a large avatar";
   return false;
 }
 
 bool AvatarManager::recordLocalSmallAvatar(const std::string& hash, const std::string& image) {
-  return prv_record(0, false, hash, image);
+  return prv_recordFor("the local user", 0, false, hash, image);
 }
 
-bool AvatarManager::setLocalAvatar(const std::string& hash, const std::string& image) {
+bool AvatarManager::setLocalAvatar(const std::string& hash, const std::string& image) try {
   if (image.size() <= maxSmallSize) return recordLocalSmallAvatar(hash, image);
   if (!largeSupported_) {
     YUL_LOG(4) << *this << ": Refusing to process large avatar when not supported";
     return false;
   }
-  if (!prv_record(0, true, hash, image)) return false;
-  yul::os::Unlinker large(prv_directory(0, true) / hash);
+  if (!isValidHash(hash)) {
+    YUL_LOG(3) << *this << ": Refusing to record avatar for the local user with invalid image hash='" << hash << "'";
+    return false;
+  }
+  const auto largePath = prv_createUserDirectory(0, true) / hash;
+  const auto smallPath = prv_createUserDirectory(0, false) / hash;
+  if (!prv_writeFile(largePath, image)) return false;
+  yul::os::Unlinker large(largePath);
   std::string small;
-  if (!prv_shrink(large.path(), small) || !recordLocalSmallAvatar(hash, small)) return false;
+  if (!prv_shrink(largePath, small) || !prv_writeFile(smallPath, small)) return false;
   large.release();
-  YUL_LOG(5) << *this
-             << ": Recorded large (and re-sized small) avatar for the local user with hash="
-             << hash;
+  YUL_LOG(5) << *this << ": Recorded large (and re-sized small) avatar for the local user with hash=" << hash;
   return true;
+} catch (const fs::filesystem_error& error) {
+  YUL_LOG(3) << *this << ": Unable to write avatar for the local user; can't create directory: " << error.what();
+  return false;
 }
 
 bool AvatarManager::prv_shrink(const fs::path& path, std::string& small) const {

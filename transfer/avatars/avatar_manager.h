@@ -13,7 +13,8 @@ struct CloudImage;
 }
 namespace kmx::data {
 class Profile;
-}
+class User;
+}  // namespace kmx::data
 namespace kmx::db {
 class MasterDb;
 }
@@ -50,8 +51,8 @@ class AvatarManager {
   bool loadSmallAvatar(std::int64_t userId, const std::string& hash, std::string& image) const;
   bool loadLocalAvatar(const std::string& hash, std::string& image) const;  // the large one, if any
 
-  bool recordSmallAvatar(std::int64_t userId, const std::string& hash, const std::string& image);
-  bool recordLargeAvatar(std::int64_t userId, const std::string& hash, const std::string& image);
+  bool recordSmallAvatar(const data::User& user, const std::string& hash, const std::string& image);
+  bool recordLargeAvatar(const data::User& user, const std::string& hash, const std::string& image);
   bool recordLocalSmallAvatar(const std::string& hash, const std::string& image);
   bool setLocalAvatar(const std::string& hash, const std::string& image);  // makes the small one
 
@@ -74,6 +75,7 @@ class AvatarManager {
                                       const std::string& hash) const;
   bool prv_record(std::int64_t userId, bool large, const std::string& hash,
                   const std::string& image) const;
+  bool prv_recordFor(const std::string& whom, std::int64_t userId, bool large, const std::string& hash, const std::string& image) const;  // and logs the result
   bool prv_writeFile(const std::filesystem::path& path, const std::string& image) const;
   bool prv_shrink(const std::filesystem::path& path, std::string& small) const;
 

@@ -37,7 +37,10 @@ void CloudTransferManager::Transfer::startTimer(const CloudTransferManager& mana
 bool CloudTransferManager::Transfer::shouldReport(std::uint64_t count) {
   if (size == 0) return true;
   const auto now = count * 100 / size, last = lastReported_ * 100 / size;
-  if (std::max(now, last) - std::min(now, last) < 2) return false;  // a retry begins again
+  const auto change = std::max(now, last) - std::min(now, last);  // a retry begins again
+  YUL_LOG(7) << "kmx::core::CloudTransferManager::Transfer[size=" << size
+             << ",inProgress=" << inProgress << "]: " << change << "% changed since last update";
+  if (change < 2) return false;
   lastReported_ = count;
   return true;
 }
@@ -55,7 +58,7 @@ void CloudTransferManager::retry() {
   for (const auto& [path, upload] : uploads_) {
     if (upload->inProgress) continue;
     YUL_LOG(6) << *this << ": Retrying upload of " << quotedPath(path);
-    prv_start(upload);
+    prv_upload(upload);
     break;
   }
   for (const auto& [id, download] : downloads_) {
@@ -107,7 +110,8 @@ bool CloudTransferManager::cancel(const RecordIdentifier& id) try {
     const auto found = std::ranges::find_if(
         recipients, [&](const Recipient& recipient) { return id.matches(recipient.identity); });
     if (found == recipients.end()) continue;
-    YUL_LOG(5) << *this << ": Canceling " << id << " of " << *upload;
+    YUL_LOG(5) << *this << ": Canceling kmx::core::CloudTransferManager::Upload::Request[recordId="
+               << found->identity.recordId << ", pictureRecordId=" << found->identity.pictureId << ']';
     owner_.records->abort(found->identity, AbortReason::LocalCancel);
     recipients.erase(found);
     if (recipients.empty()) prv_remove(*upload);

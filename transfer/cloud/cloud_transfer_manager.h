@@ -57,18 +57,18 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
   yul::http::RequestOptions prv_requestOptions() const;
 
   // uploads.cpp
-  void prv_start(const std::shared_ptr<Upload>& upload);
-  void prv_onProgress(Upload& upload, std::uint64_t count);
-  void prv_onCompleted(Upload& upload, const yul::http::Response& response);
+  void prv_upload(const std::shared_ptr<Upload>& upload);
+  void prv_uploadProgress(Upload& upload, std::uint64_t count);
+  void prv_uploadCompleted(Upload& upload, const yul::http::Response& response);
   void prv_reportUploadResult(const Upload& upload, const std::optional<std::string>& url);
   bool prv_sendCloudOffer(const Upload& upload, const Recipient& recipient, const std::string& url);
   void prv_remove(const Upload& upload);
 
   // downloads.cpp
-  void prv_start(const std::shared_ptr<Download>& download, std::shared_ptr<yul::os::File> target);
+  void prv_download(const std::shared_ptr<Download>& download, std::shared_ptr<yul::os::File> target);
   bool prv_restart(const std::shared_ptr<Download>& download);
-  bool prv_onProgress(Download& download, std::uint64_t count);
-  void prv_onCompleted(Download& download, const yul::http::Response& response);
+  bool prv_downloadProgress(Download& download, std::uint64_t count);
+  void prv_downloadCompleted(Download& download, const yul::http::Response& response);
   bool prv_endIfTooLarge(Download& download, std::uint64_t size);
   void prv_abort(Download& download, data::FileTransfer::AbortReason::type reason);
 

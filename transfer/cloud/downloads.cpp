@@ -22,22 +22,23 @@ void CloudTransferManager::download(Wanted wanted, std::unique_ptr<yul::os::File
     prv_abort(download, AbortReason::Timeout);
   });
   downloads_[download->wanted.identity.recordId] = download;
-  prv_start(download, std::move(target));
+  prv_download(download, std::move(target));
 }
 
-void CloudTransferManager::prv_start(const std::shared_ptr<Download>& download,
+void CloudTransferManager::prv_download(const std::shared_ptr<Download>& download,
                                      std::shared_ptr<yul::os::File> target) {
   YUL_LOG(7) << *this << ": Attempting " << *download;
   auto options = prv_requestOptions();
   options.responseFile = std::move(target);
   options.logRequestEntity = true;
-  options.progress = [this, weak = std::weak_ptr(download)](const yul::http::ProgressInfo& info) {
-    const auto download = weak.lock();
-    return download && prv_onProgress(*download, info.downloadNow);
+  const auto id = download->wanted.identity.recordId;
+  options.progress = [this, weak = std::weak_ptr(download), id](const yul::http::ProgressInfo& info) {
+    if (const auto download = weak.lock()) return prv_downloadProgress(*download, info.downloadNow);
+    YUL_LOG(4) << *this << ": Unable to find download to report progress for id=" << id;
+    return false;
   };
-  const auto completion = [this, weak = std::weak_ptr(download),
-                           id = download->wanted.identity.recordId](const Response& response) {
-    if (const auto download = weak.lock()) return prv_onCompleted(*download, response);
+  const auto completion = [this, weak = std::weak_ptr(download), id](const Response& response) {
+    if (const auto download = weak.lock()) return prv_downloadCompleted(*download, response);
     YUL_LOG(4) << *this << ": Unable to find download to report result for id=" << id;
   };
   download->inProgress = core_.http.sendRequest(completion, download->wanted.url, options);
@@ -47,7 +48,7 @@ void CloudTransferManager::prv_start(const std::shared_ptr<Download>& download,
 }
 
 bool CloudTransferManager::prv_restart(const std::shared_ptr<Download>& download) try {
-  prv_start(download, std::make_shared<yul::os::File>(download->file.path(),
+  prv_download(download, std::make_shared<yul::os::File>(download->file.path(),
                                                       O_WRONLY | O_TRUNC | O_NOFOLLOW));
   return true;
 } catch (const yul::os::system_error& error) {
@@ -57,7 +58,7 @@ bool CloudTransferManager::prv_restart(const std::shared_ptr<Download>& download
   return false;
 }
 
-bool CloudTransferManager::prv_onProgress(Download& download, std::uint64_t count) {
+bool CloudTransferManager::prv_downloadProgress(Download& download, std::uint64_t count) {
   YUL_LOG(7) << *this << ": Downloaded " << count << " bytes for " << download;
   if (prv_endIfTooLarge(download, count)) return false;
   if (download.shouldReport(count)) {
@@ -66,7 +67,7 @@ bool CloudTransferManager::prv_onProgress(Download& download, std::uint64_t coun
   return true;
 }
 
-void CloudTransferManager::prv_onCompleted(Download& download, const Response& response) {
+void CloudTransferManager::prv_downloadCompleted(Download& download, const Response& response) {
   if (response.status == 0) {
     YUL_LOG(3) << *this << ": Download for " << download << " stopped with " << response
                << "; will try again later";

@@ -45,6 +45,18 @@ std::optional<std::string> downloadUrlIn(const CloudTransferManager& manager,
   return std::nullopt;
 }
 
+// Nothing rather than no bytes, which the receiver would keep as an empty picture.
+std::optional<std::string> smallFormOf(const CloudTransferManager& manager, const PictureTransfer& picture) {
+  if (picture.smallPath.empty()) {
+    YUL_LOG(3) << manager << ": Transfering picture without a small picture path."
+               << "; continuing without picture data";
+    return std::nullopt;
+  }
+  if (std::string bytes; yul::string::readFile(picture.smallPath, bytes)) return bytes;
+  YUL_LOG(3) << manager << ": Can't read file data from " << quotedPath(picture.smallPath) << "; continuing";
+  return std::nullopt;
+}
+
 }  // namespace
 
 void CloudTransferManager::upload(std::unique_ptr<yul::os::File> source, std::uint64_t size,
@@ -69,10 +81,10 @@ void CloudTransferManager::upload(std::unique_ptr<yul::os::File> source, std::ui
     prv_remove(upload);
   });
   uploads_.emplace(path, upload);
-  prv_start(upload);
+  prv_upload(upload);
 }
 
-void CloudTransferManager::prv_start(const std::shared_ptr<Upload>& upload) {
+void CloudTransferManager::prv_upload(const std::shared_ptr<Upload>& upload) {
   const auto& store = owner_.options.cloud;
   const auto& path = upload->source->path();
   auto options = prv_requestOptions();
@@ -85,13 +97,16 @@ void CloudTransferManager::prv_start(const std::shared_ptr<Upload>& upload) {
                                               "\"/>");
   options.entityFile = fromTheStart(*upload->source);
   options.logResponseEntity = true;
-  options.progress = [this, weak = std::weak_ptr(upload)](const yul::http::ProgressInfo& info) {
-    const auto upload = weak.lock();
-    if (upload) prv_onProgress(*upload, info.uploadNow);
-    return upload != nullptr;
+  options.progress = [this, weak = std::weak_ptr(upload), path](const yul::http::ProgressInfo& info) {
+    if (const auto upload = weak.lock()) {
+      prv_uploadProgress(*upload, info.uploadNow);
+      return true;
+    }
+    YUL_LOG(4) << *this << ": Unable to find upload to report progress of upload of file=" << quotedPath(path);
+    return false;
   };
   const auto completion = [this, weak = std::weak_ptr(upload), path](const Response& response) {
-    if (const auto upload = weak.lock()) return prv_onCompleted(*upload, response);
+    if (const auto upload = weak.lock()) return prv_uploadCompleted(*upload, response);
     YUL_LOG(4) << *this
                << ": Unable to find upload to report result of upload of file=" << quotedPath(path);
   };
@@ -103,16 +118,19 @@ void CloudTransferManager::prv_start(const std::shared_ptr<Upload>& upload) {
   }
 }
 
-void CloudTransferManager::prv_onProgress(Upload& upload, std::uint64_t count) {
+void CloudTransferManager::prv_uploadProgress(Upload& upload, std::uint64_t count) {
   YUL_LOG(7) << *this << ": Uploaded " << count
              << " bytes for file=" << quotedPath(upload.source->path()) << ", " << upload;
   if (!upload.shouldReport(count)) return;
   for (const auto& recipient : upload.recipients) {
+    YUL_LOG(7) << *this << ": Reporting progress for file=" << quotedPath(upload.source->path())
+               << ", fileTransferId=" << recipient.identity.recordId
+               << " and pictureTransferId=" << recipient.identity.pictureId;
     owner_.records->applyUpdate(recipient.identity, {.bytesTransferred = count});
   }
 }
 
-void CloudTransferManager::prv_onCompleted(Upload& upload, const Response& response) {
+void CloudTransferManager::prv_uploadCompleted(Upload& upload, const Response& response) {
   if (response.status == 0) {
     YUL_LOG(3) << *this << ": Upload for file=" << quotedPath(upload.source->path())
                << " stopped with " << response << "; will try again later";
@@ -126,9 +144,8 @@ void CloudTransferManager::prv_onCompleted(Upload& upload, const Response& respo
 
 void CloudTransferManager::prv_reportUploadResult(const Upload& upload,
                                                   const std::optional<std::string>& url) {
-  YUL_LOG(url ? 5 : 3) << *this << ": Reporting upload " << (url ? "success" : "failure") << " for "
-                       << upload;
   for (const auto& recipient : upload.recipients) {
+    YUL_LOG(url ? 5 : 3) << *this << (url ? ": Reporting upload success for " : ": Reporting upload failure for ") << upload;
     if (url && prv_sendCloudOffer(upload, recipient, *url)) {
       owner_.records->applyUpdate(recipient.identity,
                                   {.state = RecordState::Done, .bytesTransferred = upload.size});
@@ -154,15 +171,8 @@ bool CloudTransferManager::prv_sendCloudOffer(const Upload& upload, const Recipi
                          .messageId = recipient.messageId});
   offer.cloudUrl = url;
   if (isWithStranger(conversation, user)) offer.isOuterCircle = true;
-  if (identity.pictureId) {
-    const auto smallPath = PictureTransfer(core_.db, identity.pictureId).smallPath;
-    if (!yul::string::readFile(smallPath, offer.fileData.emplace())) {
-      YUL_LOG(3) << *this << ": Can't read file data from " << quotedPath(smallPath)
-                 << "; continuing";
-      offer.fileData.reset();  // or the receiver would keep an empty picture
-    }
-  }
-  const auto packetId = owner_.blobs->sendOffer(offer, identity.peer, conversation);
+  if (identity.pictureId) offer.fileData = smallFormOf(*this, PictureTransfer(core_.db, identity.pictureId));
+  const auto packetId = owner_.blobs->sendBlobToPin(offer, identity.peer, conversation);
   if (!packetId) {
     YUL_LOG(2) << *this << ": Can't send cloud fileId=" << fileId << " for "
                << quotedPath(upload.source->path());

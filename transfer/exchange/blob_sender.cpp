@@ -22,7 +22,7 @@ std::uint32_t packetIdOf(const hvx::YulImSender::Outcome& outcome) {
 
 }  // namespace
 
-std::uint32_t BlobSender::sendOffer(Blob& blob, const data::User& to, Conversation& conversation,
+std::uint32_t BlobSender::sendFileTransferBlob(Blob& blob, const data::User& to, Conversation& conversation,
                                     const std::optional<OutgoingTransfers::Ephemeral>& ephemeral) {
   if (ephemeral && !prv_mayBeTimed(to, conversation)) {
     YUL_LOG(4) << owner_ << ": Refusing to send ephemeral file transfer for fileId="
@@ -33,7 +33,7 @@ std::uint32_t BlobSender::sendOffer(Blob& blob, const data::User& to, Conversati
                                 ephemeral ? &*ephemeral : nullptr);
 }
 
-std::uint32_t BlobSender::sendOffer(Blob& blob, const data::Pin& to, Conversation& conversation) {
+std::uint32_t BlobSender::sendBlobToPin(Blob& blob, const data::Pin& to, Conversation& conversation) {
   return prv_sendInConversation(blob, RecipientAddress(to.text()), conversation, nullptr);
 }
 
@@ -72,10 +72,10 @@ std::uint32_t BlobSender::prv_sendInConversation(Blob& blob, const RecipientAddr
 
 std::uint32_t BlobSender::sendChunk(const File& file, const Blob& chunk) {
   core_.conversations.privateChats->restartPrivateInactivityTimer(file.conversationId);
-  return prv_sendProtected(chunk, file.peer, file.isProtected, file.conversationId);
+  return prv_sendBlobProtected(chunk, file.peer, file.isProtected, file.conversationId);
 }
 
-std::uint32_t BlobSender::prv_sendProtected(const Blob& blob, const data::Pin& to, bool isProtected,
+std::uint32_t BlobSender::prv_sendBlobProtected(const Blob& blob, const data::Pin& to, bool isProtected,
                                             std::int64_t conversationId) {
   hvx::SendOptions options{.detail = std::uint32_t(blob.type)};
   if (isProtected) {
@@ -131,14 +131,14 @@ void BlobSender::respondWithIndicator(const File& file, Blob::Type::type type,
 }
 
 bool BlobSender::prv_respond(const File& file, const Blob& blob) {
-  if (prv_sendProtected(blob, file.peer, file.isProtected, file.conversationId)) return true;
+  if (prv_sendBlobProtected(blob, file.peer, file.isProtected, file.conversationId)) return true;
   YUL_LOG(2) << owner_ << ": Can't respond with type=" << blob.type;
   return false;
 }
 
 void BlobSender::sendError(const File& file, ErrorCode::type code) {
   YUL_LOG(4) << owner_ << ": Sending error=" << code << " for " << file;
-  if (!prv_sendProtected(makeError(file.contentType, file.fileId, code), file.peer,
+  if (!prv_sendBlobProtected(makeError(file.contentType, file.fileId, code), file.peer,
                          file.isProtected, file.conversationId)) {
     YUL_LOG(2) << owner_ << ": Can't send error=" << code << " for " << file;
   }
@@ -148,7 +148,7 @@ void BlobSender::sendErrorTo(const Received& received, ErrorCode::type code) {
   const auto [peer, fileId] = received.key();
   YUL_LOG(4) << owner_ << ": Sending error=" << code << " for file to pin=" << peer
              << " for fileId=" << fileId;
-  if (!prv_sendProtected(makeError(received.blob.contentType, fileId, code), peer,
+  if (!prv_sendBlobProtected(makeError(received.blob.contentType, fileId, code), peer,
                          received.isProtected, 0)) {
     YUL_LOG(2) << owner_ << ": Can't respond with type=" << Blob::Type::Error;
   }

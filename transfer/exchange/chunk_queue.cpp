@@ -23,12 +23,19 @@ std::unique_ptr<Blob> copyOf(const Blob& chunk) {
 
 void ChunkQueue::add(const Received& chunk) {
   const auto key = chunk.key();
+  Entry entry{nullptr, chunk.isProtected};
+  try {
+    entry.chunk = copyOf(chunk.blob);
+  } catch (const std::bad_alloc& error) {
+    YUL_LOG(2) << className << ": Failed to allocate storage for message: " << error.what();
+    return giveUp_(chunk);
+  }
   if (entries_.size() >= capacity_) prv_makeRoom();
   if (!entries_.contains(key)) {
     loop_.schedule([this, key] { yul::guarded(className, [&] { prv_timeOut(key); }); },
                    "Queued chunk timer", holdTime_);
   }
-  entries_.emplace(key, Entry{copyOf(chunk.blob), chunk.isProtected});
+  entries_.emplace(key, std::move(entry));
   YUL_LOG(4) << className << ": Queued possibly out-of-order chunk from " << key.peer
              << " for fileId " << key.fileId
              << " with no matching transfer active. Will queue temporarily";

@@ -56,7 +56,7 @@ void LargePictures::prv_ask(const PictureTransfer& picture, Conversation& conver
                            .fileName = picture.small.suggestedFilename,
                            .fileDescription = picture.largeUri});
   setIndicator(request, Indicator::RequestLarge);
-  if (!owner_.blobs->sendOffer(request, file->peer, conversation)) {
+  if (!owner_.blobs->sendBlobToPin(request, file->peer, conversation)) {
     YUL_LOG(2) << owner_ << ": Can't send file transfer request for " << *file;
     return owner_.exchange->abort(*file, AbortReason::GeneralFailure);
   }
@@ -91,7 +91,7 @@ void LargePictures::pictureAcceptSend(std::int64_t id) {
   owner_.exchange->acceptToFinalPath(*file, true);
 }
 
-void LargePictures::receiveRequest(const Received& request, const std::string& largeUri) {
+void LargePictures::receiveLargePictureRequest(const Received& request, const std::string& largeUri) {
   const auto theRequest = printed(owner_, ": Request ", request.key());
   const auto uri = printed("largeUri=\"", largeUri, '"');
   YUL_LOG(5) << theRequest << " determined to be a request for " << uri;
@@ -186,7 +186,7 @@ void LargePictures::pictureAcceptHigherQuality(std::int64_t id) {
                << "; ignoring acceptance: " << error.what();
     return;
   }
-  owner_.exchange->accept(*file);
+  owner_.exchange->acceptOutgoing(*file);
 }
 
 // The source may have been replaced since it was offered; its size is all that is known of it.

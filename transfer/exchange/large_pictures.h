@@ -31,7 +31,7 @@ class LargePictures : public yul::Concern<FileTransferManager> {
   void pictureAcceptSend(std::int64_t pictureId);  // an old client offers the large one at once
 
   // The sender's end.
-  void receiveRequest(const detail::Received& request, const std::string& largeUri);
+  void receiveLargePictureRequest(const detail::Received& request, const std::string& largeUri);
   void pictureAcceptHigherQuality(std::int64_t pictureId);
 
  private:

@@ -127,23 +127,23 @@ void TransferExchange::forgetAll() {
 void TransferExchange::acceptTo(IncomingFile& file, const std::string& path) {
   if (file.receiveMode == Mode::Datagram) return prv_acceptDatagram(file, path);
   const auto& receive = owner_.options.receive;
-  prv_accept(file, {path, receive.permissions}, receive.directories, true, {});
+  prv_acceptIncoming(file, {path, receive.permissions}, receive.directories, true, {});
 }
 
 void TransferExchange::acceptToFinalPath(IncomingFile& file, bool tellSender,
                                          std::optional<std::uint64_t> finalSize) {
-  prv_accept(file, {owner_.finalPath(file.recordId), owner_.options.autoReceive.filePermissions},
+  prv_acceptIncoming(file, {owner_.finalPath(file.recordId), owner_.options.autoReceive.filePermissions},
              owner_.autoReceiveWhitelist, tellSender, finalSize);
 }
 
-void TransferExchange::prv_accept(IncomingFile& file, Destination destination,
+void TransferExchange::prv_acceptIncoming(IncomingFile& file, Destination destination,
                                   const DirectoryWhitelist& whitelist, bool tellSender,
                                   std::optional<std::uint64_t> finalSize) {
   if (file.state() != IncomingFile::State::Offered) {
     YUL_LOG(5) << owner_ << ": Ignoring late request to accept " << file;
     return;
   }
-  if (!file.pictureId) YUL_LOG(5) << owner_ << ": Accepted " << file;
+  if (!file.pictureId) YUL_LOG(5) << file << ": Accepted " << file;
   const auto fail = [&](Reason reason) {
     if (finalSize) FileTransfer::update(core_.db, {.id = file.recordId, .totalSize = finalSize});
     abort(file, reason, ErrorCode::FailedWritingToFile);
@@ -186,7 +186,7 @@ void TransferExchange::prv_acceptDatagram(IncomingFile& file, const std::string&
   prv_remove(file);
 }
 
-void TransferExchange::accept(OutgoingFile& file) {
+void TransferExchange::acceptOutgoing(OutgoingFile& file) {
   if (!file.accept()) {
     YUL_LOG(5) << owner_ << ": Ignorning illegal acceptance of " << file << " in wrong state";
     return;
@@ -206,7 +206,7 @@ void TransferExchange::accept(OutgoingFile& file) {
 
 void TransferExchange::receiveRequestAccepted(const Received& received) {
   if (auto* file = outgoing(received.key())) {
-    if (!file->isLarge) return accept(*file);
+    if (!file->isLarge) return acceptOutgoing(*file);
     YUL_LOG(5) << owner_ << ": Ignorning illegal acceptance of " << *file
                << " which is a reverse-direction large picture request";
   } else if (auto* asked = incoming(received.key());

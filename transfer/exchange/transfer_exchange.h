@@ -44,7 +44,7 @@ class TransferExchange : public yul::Concern<FileTransferManager> {
   void acceptTo(IncomingFile& file, const std::string& path);
   void acceptToFinalPath(IncomingFile& file, bool tellSender,
                          std::optional<std::uint64_t> finalSize = {});
-  void accept(OutgoingFile& file);
+  void acceptOutgoing(OutgoingFile& file);
 
   // These end a transfer; with a code the peer is told.
   void abort(IncomingFile& file, Reason reason, std::optional<detail::ErrorCode::type> code = {});
@@ -65,7 +65,7 @@ class TransferExchange : public yul::Concern<FileTransferManager> {
 
  private:
   // transfer_exchange.cpp
-  void prv_accept(IncomingFile& file, detail::Destination destination,
+  void prv_acceptIncoming(IncomingFile& file, detail::Destination destination,
                   const DirectoryWhitelist& whitelist, bool tellSender,
                   std::optional<std::uint64_t> finalSize);
   void prv_acceptDatagram(IncomingFile& file, const std::string& path);

@@ -83,7 +83,13 @@ bool IncomingFile::accept(const std::string& stagingDirectory, Destination desti
     return false;
   }
   const auto chunks = computeChunks(size_);
-  received_.assign(chunks.count, false);
+  try {
+    received_.assign(chunks.count, false);
+  } catch (const std::bad_alloc& error) {
+    YUL_LOG(3) << *this << ": Insufficient memory for chunk bitmap for file size=" << size_ << ": " << error.what();
+    unlinkStagingFile();
+    return false;
+  }
   lastChunkSize_ = chunks.lastSize;
   destination_ = std::move(destination);
   YUL_LOG(5) << *this << ": Ready to accept file size=" << size_ << " in " << chunks.count

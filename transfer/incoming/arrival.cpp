@@ -31,13 +31,13 @@ Arrival::Arrival(FileTransferManager& owner, const FileTransferManager::Neighbou
       description_(blob_.fileDescription) {}
 
 void Arrival::take() {
-  if (blob_.type == Blob::Type::Datagram) return prv_takeDatagram();
-  blob_.type == Blob::Type::Request ? prv_takeRequest() : prv_takeCloud();
+  if (blob_.type == Blob::Type::Datagram) return prv_receiveDatagram();
+  blob_.type == Blob::Type::Request ? prv_receiveRequest() : prv_receiveCloud();
 }
 
 // What all offers have in common.
 
-bool Arrival::prv_findConversation() try {
+bool Arrival::prv_findConversationForInbound() try {
   if (blob_.convId) try {
       conversation_ = Conversation::loadByExternalId(core_.db, *blob_.convId, &sender_);
       author_ = std::make_unique<data::Participant>(
@@ -68,19 +68,19 @@ FileTransfer Arrival::prv_create(FileTransfer::New fields) const {
                               description_.value_or(""), fields);
 }
 
-FileTransfer Arrival::prv_createAtFinalPath(FileTransfer::New fields) const {
+FileTransfer Arrival::prv_createAtFinalPath(FileTransfer::New fields, const char* failure) const {
   auto record = prv_create(std::move(fields));
-  if (!record.setPath(core_.db, owner_.finalPath(record.id))) {
-    throw db_error("Can't update record with final path");
-  }
+  if (!record.setPath(core_.db, owner_.finalPath(record.id))) throw db_error(failure);
   return record;
 }
 
 // For the bytes that the blob holds; they are written.
 FileTransfer Arrival::prv_createWithContent() {
   const auto size = blob_.fileData->size();
+  const bool isCloud = blob_.type == Blob::Type::Cloud;
   auto record = prv_createAtFinalPath(
-      {.state = RecordState::Done, .totalSize = size, .bytesTransferred = size});
+      {.state = RecordState::Done, .totalSize = size, .bytesTransferred = size},
+      isCloud ? "Can't update record with final path" : "Can't update picture record with final path");
   if (prv_write(record)) {
     content_.emplace(*record.path);
     return record;
@@ -88,7 +88,7 @@ FileTransfer Arrival::prv_createWithContent() {
   YUL_LOG(3) << owner_ << ": Can't write file data for " << key_
              << "; recording as a failed transfer";
   if (!record.abort(core_.db, AbortReason::WriteError)) {
-    throw db_error("Can't update record to record data write failure");
+    throw db_error(isCloud ? "Can't update record to record cloud data write failure" : "Can't update record to record datagram data write failure");
   }
   return record;
 }
@@ -150,7 +150,7 @@ IncomingFile* Arrival::prv_register(IncomingFile::Mode mode) const {
 
 // Datagrams.
 
-void Arrival::prv_takeDatagram() try {
+void Arrival::prv_receiveDatagram() try {
   const auto size = blob_.fileData ? blob_.fileData->size() : 0;
   YUL_LOG(5) << owner_ << ": Request " << key_ << " determined to be using mechanism="
              << (isPicture_ ? "PictureDatagram" : "FileDatagram")
@@ -161,7 +161,7 @@ void Arrival::prv_takeDatagram() try {
     return;
   }
   yul::db::Transaction transaction(core_.db.database());
-  if (!prv_findConversation()) {
+  if (!prv_findConversationForInbound()) {
     YUL_LOG(4) << owner_ << ": Can't record incoming datagram transfer from unknown conversation "
                << sender_;
     return owner_.blobs->respondUnknownTransfer(received_);
@@ -193,7 +193,7 @@ void Arrival::prv_takeDatagram() try {
 
 // The cloud. A file there waits for the user as a record only; a picture is fetched at once.
 
-void Arrival::prv_takeCloud() try {
+void Arrival::prv_receiveCloud() try {
   YUL_LOG(5) << owner_ << ": Request " << key_
              << " determined to be using mechanism=" << (isPicture_ ? "PictureCloud" : "FileCloud")
              << " of small size=" << (blob_.fileData ? blob_.fileData->size() : 0)
@@ -206,7 +206,7 @@ void Arrival::prv_takeCloud() try {
     return;
   }
   yul::db::Transaction transaction(core_.db.database());
-  if (!prv_findConversation()) {
+  if (!prv_findConversationForInbound()) {
     YUL_LOG(4) << owner_ << ": Can't record incoming cloud transfer " << key_;
     return;
   }
@@ -229,7 +229,7 @@ void Arrival::prv_storeCloud() {
   std::optional<FileTransfer> small, large;
   if (blob_.fileData) small = prv_createWithContent();
   if (blob_.cloudUrl) {
-    large = prv_createAtFinalPath({.state = RecordState::Progressing, .totalSize = size_});
+    large = prv_createAtFinalPath({.state = RecordState::Progressing, .totalSize = size_}, "Can't update record with final path");
   }
   record_ = large ? large : small;
   picture_ = small && large

@@ -29,9 +29,9 @@ class Arrival : public yul::Concern<FileTransferManager> {
   };
 
   // arrival.cpp. The steps between finding the conversation and publishing throw db_error.
-  bool prv_findConversation();
+  bool prv_findConversationForInbound();
   FileTransfer prv_create(FileTransfer::New fields) const;
-  FileTransfer prv_createAtFinalPath(FileTransfer::New fields) const;
+  FileTransfer prv_createAtFinalPath(FileTransfer::New fields, const char* failure) const;
   FileTransfer prv_createWithContent();
   std::optional<std::string> prv_suggestedReceivePath() const;
   void prv_storeMessage();
@@ -40,13 +40,13 @@ class Arrival : public yul::Concern<FileTransferManager> {
   TransferIdentity prv_identity() const;
   IncomingFile* prv_register(IncomingFile::Mode mode) const;
 
-  void prv_takeDatagram();
-  void prv_takeCloud();
+  void prv_receiveDatagram();
+  void prv_receiveCloud();
   void prv_storeCloud();
   void prv_download();
 
   // requests.cpp
-  void prv_takeRequest();
+  void prv_receiveRequest();
   RequestKind::type prv_kindOf(const std::optional<std::string>& largeUri) const;
   void prv_storeRequest(RequestKind::type kind, const std::optional<std::string>& largeUri);
   std::optional<AbortReason::type> prv_refusal(RequestKind::type kind) const;

@@ -8,7 +8,7 @@
 
 namespace kmx::core::detail {
 
-void Arrival::prv_takeRequest() {
+void Arrival::prv_receiveRequest() {
   auto& description = description_.emplace(blob_.fileDescription.value_or(""));
   std::optional<std::string> largeUri;
   if (const auto mark = description.find(zeroWidthSpace); mark != description.npos) {
@@ -16,14 +16,14 @@ void Arrival::prv_takeRequest() {
     description.resize(mark);
   }
   if (isPicture_ && indicatorOf(blob_) == Indicator::RequestLarge) {
-    return owner_.largePictures->receiveRequest(received_, description);
+    return owner_.largePictures->receiveLargePictureRequest(received_, description);
   }
   const auto kind = prv_kindOf(largeUri);
   YUL_LOG(5) << owner_ << ": Request " << key_ << " determined to be using mechanism=" << kind
              << " advertising size=" << size_;
   try {
     yul::db::Transaction transaction(core_.db.database());
-    if (!prv_findConversation()) {
+    if (!prv_findConversationForInbound()) {
       YUL_LOG(4) << owner_ << ": Can't find or create conversation for incoming transfer " << key_;
       return owner_.blobs->respondUnknownTransfer(received_);
     }
@@ -69,10 +69,10 @@ void Arrival::prv_storeRequest(RequestKind::type kind, const std::optional<std::
   if (kind == RequestKind::PictureChunkedBoth) {
     const auto size = blob_.fileData->size();
     small = prv_createAtFinalPath(
-        {.state = RecordState::Done, .totalSize = size, .bytesTransferred = size});
+        {.state = RecordState::Done, .totalSize = size, .bytesTransferred = size}, "Can't update extra record with final path");
   }
   if (isAutomatic_) {
-    record_ = prv_createAtFinalPath({.state = RecordState::Progressing, .totalSize = size_});
+    record_ = prv_createAtFinalPath({.state = RecordState::Progressing, .totalSize = size_}, "Can't update auto-accept file record with initial path");
   } else {
     record_ =
         prv_create({.path = isPicture_ ? std::nullopt : prv_suggestedReceivePath(),

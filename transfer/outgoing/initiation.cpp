@@ -44,9 +44,6 @@ bool Initiation::run() {
   } catch (const OutgoingFile::prep_failed& failure) {
     YUL_LOG(2) << owner_ << ": Can't initiate transfer: " << failure.what();
     prv_fail(failure.reason);
-  } catch (const yul::crypto::crypto_error& error) {
-    YUL_LOG(3) << owner_ << ": Can't create random largeUri: " << error.what();
-    prv_fail(AbortReason::GeneralFailure);
   } catch (const db_error& error) {
     YUL_LOG(2) << owner_ << ": Can't initiate transfer: " << error.what();
     prv_fail(AbortReason::GeneralFailure);
@@ -61,7 +58,7 @@ void Initiation::prv_offer() {
     if (img::ImageProcessor::isSupported(contentType_)) prv_markAsPicture();
     return prv_fail(*request_.failure);
   }
-  prv_chooseMechanism();
+  prv_choosePictureRules();
   if (failure_) return;
   if (owner_.tooManyTransfers()) return prv_fail(AbortReason::TooMany);
   if (prv_isBlocked()) return prv_fail(AbortReason::GeneralFailure);
@@ -72,7 +69,7 @@ void Initiation::prv_offer() {
     case Mechanism::Chunked:
       return prv_offerChunks();
     case Mechanism::Extended:
-      return prv_offerExtendedPicture();
+      return prv_sendExtendedPicture();
     case Mechanism::Cloud:
       return prv_sendThroughCloud();
   }
@@ -129,7 +126,7 @@ void Initiation::prv_sendDatagram() {
   size_ = payload.size();
   auto datagram = prv_makeOffer(Blob::Type::Datagram, *size_);
   datagram.fileData = std::move(payload);
-  packetId_ = owner_.blobs->sendOffer(datagram, recipient_, conversation_, request_.file.ephemeral);
+  packetId_ = owner_.blobs->sendFileTransferBlob(datagram, recipient_, conversation_, request_.file.ephemeral);
   if (!packetId_) {
     YUL_LOG(2) << owner_ << ": Can't send datagram fileId=" << fileId_;
     return prv_fail(AbortReason::GeneralFailure);
@@ -149,7 +146,7 @@ void Initiation::prv_offerChunks() {
   auto offer = prv_makeOffer(Blob::Type::Request, file->size());
   offer.contentType = file->contentType;
   if (small_) offer.fileData = small_->bytes;
-  packetId_ = owner_.blobs->sendOffer(offer, recipient_, conversation_, request_.file.ephemeral);
+  packetId_ = owner_.blobs->sendFileTransferBlob(offer, recipient_, conversation_, request_.file.ephemeral);
   if (!packetId_) {
     YUL_LOG(2) << owner_ << ": Can't send file transfer request for " << *file;
     return prv_abort(*file);
@@ -158,44 +155,59 @@ void Initiation::prv_offerChunks() {
   prv_emitPictureSent();
 }
 
+void Initiation::prv_sendExtendedPicture() {
+  if (!prv_offerExtendedPicture()) {
+    YUL_LOG(2) << owner_ << ": Couldn't send small image via mechanism=PictureExtended for fileId=" << fileId_;
+    return;
+  }
+  YUL_LOG(5) << owner_ << ": Sent small picture as mechanism=PictureExtended for fileId=" << fileId_;
+  prv_emitPictureSent();
+}
+
 // The small picture follows its offer at once; the large one waits to be asked for.
-void Initiation::prv_offerExtendedPicture() {
+bool Initiation::prv_offerExtendedPicture() {
   size_ = small_->bytes.size();
+  const auto uri = prv_makeLargeUri();
+  if (!uri || !prv_commit(RecordState::Offered)) return false;
+  auto* file = prv_register(std::make_unique<OutgoingFile>(prv_facts()));
+  if (!file) return false;
+  file->markSentWithOffer(*size_);
+
+  auto offer = prv_makeOffer(Blob::Type::Request, *size_);
+  setIndicator(offer, largeUri_ ? Indicator::LargerOffered : Indicator::NoLarger);
+  offer.fileDescription->append(zeroWidthSpace).append(*uri);
+  if (largeUri_) offer.blobId = static_cast<std::int32_t>(*request_.size);
+  if (isWithStranger(conversation_, recipient_)) offer.isOuterCircle = true;
+  packetId_ = owner_.blobs->sendFileTransferBlob(offer, recipient_, conversation_, request_.file.ephemeral);
+  if (!packetId_) {
+    YUL_LOG(2) << owner_ << ": Can't send file transfer request for fileId=" << fileId_;
+  }
+  if (!packetId_ || !prv_sendSmallPictureChunks(*file)) {
+    prv_abort(*file);
+    return false;
+  }
+  prv_storePacketId();
+  owner_.records->applyUpdate(identity_, {.state = RecordState::Progressing, .bytesTransferred = size_});
+  return true;
+}
+
+// An offer always has one, but only that of a large picture is kept for the record.
+std::optional<std::string> Initiation::prv_makeLargeUri() try {
   const bool offersLarge = small_->isChanged && !request_.file.ephemeral;
   if (small_->isChanged && !offersLarge) {
     YUL_LOG(5) << owner_ << ": Won't offer large picture in ephemeral transfer";
   }
-  const auto uri =
-      (offersLarge ? "kmx:" : "nul:") + data::randomText(core_.db.crypto(), largeUriLetters);
-  if (offersLarge) {
-    YUL_LOG(6) << owner_ << ": Remembering largeUri=\"" << uri << "\" for fileId=" << fileId_
-               << " file=" << quotedPath(request_.file.path);
-    largeUri_ = uri;
-  }
-  if (!prv_commit(RecordState::Offered)) return;
-  auto* file = prv_register(std::make_unique<OutgoingFile>(prv_facts()));
-  if (!file) return;
-  file->markSentWithOffer(*size_);
-
-  auto offer = prv_makeOffer(Blob::Type::Request, *size_);
-  setIndicator(offer, offersLarge ? Indicator::LargerOffered : Indicator::NoLarger);
-  offer.fileDescription->append(zeroWidthSpace).append(uri);
-  if (offersLarge) offer.blobId = static_cast<std::int32_t>(*request_.size);
-  if (isWithStranger(conversation_, recipient_)) offer.isOuterCircle = true;
-  packetId_ = owner_.blobs->sendOffer(offer, recipient_, conversation_, request_.file.ephemeral);
-  if (!packetId_)
-    YUL_LOG(2) << owner_ << ": Can't send file transfer request for fileId=" << fileId_;
-  if (!packetId_ || !prv_sendSmallPictureChunks(*file)) {
-    YUL_LOG(2) << owner_ << ": Couldn't send small image via mechanism=PictureExtended for fileId="
-               << fileId_;
-    return prv_abort(*file);
-  }
-  prv_storePacketId();
-  owner_.records->applyUpdate(identity_,
-                              {.state = RecordState::Progressing, .bytesTransferred = size_});
-  YUL_LOG(5) << owner_
-             << ": Sent small picture as mechanism=PictureExtended for fileId=" << fileId_;
-  prv_emitPictureSent();
+  const auto letters = data::randomText(core_.db.crypto(), largeUriLetters);
+  if (!offersLarge) return "nul:" + letters;
+  largeUri_ = "kmx:" + letters;
+  YUL_LOG(6) << owner_ << ": Remembering largeUri=\"" << *largeUri_ << "\" for fileId=" << fileId_
+             << " file=" << quotedPath(request_.file.path);
+  return largeUri_;
+} catch (const yul::crypto::crypto_error& error) {
+  YUL_LOG(3) << owner_ << ": Can't create random largeUri: " << error.what();
+  YUL_LOG(3) << owner_ << ": Can't generate new large picture URI for fileId=" << fileId_ << "; failing";
+  prv_fail(AbortReason::GeneralFailure);
+  return std::nullopt;
 }
 
 bool Initiation::prv_sendSmallPictureChunks(const OutgoingFile& file) {
@@ -218,15 +230,18 @@ void Initiation::prv_sendThroughCloud() {
                        {identity_, request_.messageId, request_.textMessageId});
 }
 
-void Initiation::prv_sendSmallCloud() {
+void Initiation::prv_sendSmallCloud() try {
   YUL_LOG(6) << owner_ << ": Sending small Cloud FileTransferBlob";
   auto offer = prv_makeOffer(Blob::Type::Cloud, *size_);
   offer.fileData =
       small_ ? small_->bytes : OutgoingFile::readEntireSource(*request_.source, *size_);
-  packetId_ = owner_.blobs->sendOffer(offer, identity_.peer, conversation_);
+  packetId_ = owner_.blobs->sendBlobToPin(offer, identity_.peer, conversation_);
   if (packetId_) return;
   YUL_LOG(2) << owner_ << ": Can't send cloud fileId=" << fileId_;
   prv_fail(AbortReason::GeneralFailure);
+} catch (const OutgoingFile::prep_failed& failure) {
+  YUL_LOG(2) << owner_ << ": Can't open file for outgoing transfer: " << failure.what();
+  prv_fail(failure.reason);
 }
 
 }  // namespace kmx::core::detail

@@ -31,7 +31,7 @@ struct OutgoingRequest {
   std::unique_ptr<yul::os::File> source = {};  // an upload takes it away
   std::optional<std::uint64_t> size = {};
   std::optional<AbortReason::type> failure = {};  // to open it
-  std::map<const img::PictureRules*, SmallPicture> smallPictures = {};
+  std::map<const img::PictureRules*, std::shared_ptr<const SmallPicture>> smallPictures = {};
 
   // The first recipient's records settle these.
   bool isPicture = false;
@@ -54,7 +54,9 @@ class Initiation : public yul::Concern<FileTransferManager> {
   bool prv_isBlocked() const;
   void prv_sendDatagram();
   void prv_offerChunks();
-  void prv_offerExtendedPicture();
+  void prv_sendExtendedPicture();
+  bool prv_offerExtendedPicture();
+  std::optional<std::string> prv_makeLargeUri();
   bool prv_sendSmallPictureChunks(const OutgoingFile& file);
   void prv_sendThroughCloud();
   void prv_sendSmallCloud();
@@ -65,7 +67,7 @@ class Initiation : public yul::Concern<FileTransferManager> {
   void prv_emitPictureSent() const;
 
   // mechanism.cpp
-  void prv_chooseMechanism();
+  void prv_choosePictureRules();
   img::ImageProcessor::Result::type prv_makeSmallPicture(const img::PictureRules& rules);
   void prv_chooseForPicture();
   void prv_chooseForFile();
@@ -86,7 +88,7 @@ class Initiation : public yul::Concern<FileTransferManager> {
   TransferIdentity identity_;  // the ids come with the commit
   std::string contentType_;
   Mechanism::type mechanism_ = Mechanism::Datagram;
-  const SmallPicture* small_ = nullptr;  // when it goes as a picture
+  std::shared_ptr<const SmallPicture> small_;  // when it goes as a picture
   std::uint32_t fileId_ = 0;
   std::uint32_t packetId_ = 0;  // of the offer
 

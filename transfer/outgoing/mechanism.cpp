@@ -40,7 +40,7 @@ bool takesAsDatagram(std::int64_t version, std::string_view type) {
 
 }  // namespace
 
-void Initiation::prv_chooseMechanism() {
+void Initiation::prv_choosePictureRules() {
   const auto& generation = generationOf(recipient_);
   mechanism_ = generation.mechanism;
   // What comes through the cloud is kept for good, so nothing timed goes that way.
@@ -63,20 +63,24 @@ void Initiation::prv_chooseMechanism() {
 
 Result::type Initiation::prv_makeSmallPicture(const img::PictureRules& rules) {
   auto& made = request_.smallPictures;
-  if (made.contains(&rules)) {
+  if (const auto found = made.find(&rules); found != made.end()) {
     YUL_LOG(5) << owner_ << ": Loaded cached small picture data for rules=" << &rules;
-  } else {
-    SmallPicture picture;
-    if (const auto result = core_.images.readAndProcess(request_.file.path, *request_.source, rules,
-                                                        picture.bytes, picture)) {
-      return result;
-    }
-    made.emplace(&rules, std::move(picture));
-    if (request_.isToSeveral) {
-      YUL_LOG(5) << owner_ << ": Cached small picture data for rules=" << &rules;
-    }
+    small_ = found->second;
+    return Result::Success;
   }
-  small_ = &made.at(&rules);
+  const auto picture = std::make_shared<SmallPicture>();
+  if (const auto result = core_.images.readAndProcess(request_.file.path, *request_.source, rules,
+                                                      picture->bytes, *picture)) {
+    return result;
+  }
+  small_ = picture;
+  if (!request_.isToSeveral) return Result::Success;
+  try {
+    made.emplace(&rules, small_);
+    YUL_LOG(5) << owner_ << ": Cached small picture data for rules=" << &rules;
+  } catch (const std::bad_alloc& error) {
+    YUL_LOG(3) << owner_ << ": Insufficient memory to cache small picture data for rules=" << &rules << ": " << error.what();
+  }
   return Result::Success;
 }
 

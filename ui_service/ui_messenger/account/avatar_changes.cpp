@@ -109,7 +109,7 @@ bool ProfileRequests::updateContactAvatar(std::int64_t registrationId, const std
                << " ignoring update; will retry later";
     return true;
   }
-  if (!hash.empty() && !core_.avatars.recordSmallAvatar(user.id, hash, image)) {
+  if (!hash.empty() && !core_.avatars.recordSmallAvatar(user, hash, image)) {
     YUL_LOG(2) << owner_ << ": Could not update avatar for " << contact
                << "; will retry again later";
     return false;

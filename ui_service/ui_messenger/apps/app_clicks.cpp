@@ -63,13 +63,16 @@ std::optional<HashedId> lookupHashedId(const UiMessenger& self, const Core& core
 }  // namespace
 
 void AppRequests::tagClicked(const UiRequest& request) {
-  const auto pcid = request.body.get("tpaUri").as<data::AppUri>().value();
-  if (const auto installed = launch(owner_, core_, pcid, request)) {
-    core_.emitter.clickTpaTag(pcid, *installed);
-  } else {
-    YUL_LOG(6) << owner_
-               << "::prv_handleTagClicked(): cannot launch application or the application's page "
-                  "in vendmere. Ignoring.";
+  constexpr char function[] = "::prv_handleTagClicked(): ";
+  const auto uri = request.body.get("tpaUri").as<data::AppUri>();
+  try {
+    if (const auto installed = launch(owner_, core_, uri.value(), request)) {
+      return core_.emitter.clickTpaTag(uri.value(), *installed);
+    }
+    YUL_LOG(6) << owner_ << function
+               << "cannot launch application or the application's page in vendmere. Ignoring.";
+  } catch (const DbError& error) {
+    YUL_LOG(2) << owner_ << function << "Unable to process " << request.name << " for tpaUri=" << uri << ": " << error.what();
   }
 }
 

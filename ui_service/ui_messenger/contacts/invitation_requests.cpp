@@ -128,6 +128,14 @@ void InvitationRequests::inviteReceived(const UiRequest& request) {
   core_.invitations.processInviteData(data, method, autoAccept, body.getOptionalString("cookie"));
 }
 
+void InvitationRequests::onClientDisconnected(const std::string& source) {
+  const auto entry = nfcInvitations_.extract(source);
+  if (!entry) return;
+  YUL_LOG(5) << owner_ << ": Client with id=" << source
+             << " has disconnected; cleaning up cached NFC invitation with id=" << entry.mapped();
+  prv_removeCachedInvitation(entry.mapped());
+}
+
 std::int64_t InvitationRequests::prv_takeCached(const UiRequest& request) {
   const auto id = data::idMember(request.body);
   const auto entry = nfcInvitations_.find(request.source);

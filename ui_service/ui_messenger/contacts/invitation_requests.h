@@ -27,6 +27,9 @@ class InvitationRequests : public yul::Concern<UiMessenger> {
   void inviteCancelled(const UiRequest& request);     // id
   void inviteReceived(const UiRequest& request);      // invite, type, autoAccept, [cookie]
 
+  // For a host that knows when a client is gone: what it has made for a tag and not sent goes too.
+  void onClientDisconnected(const std::string& source);
+
  private:
   std::int64_t prv_takeCached(const UiRequest& request);  // the id that it names
   void prv_removeCachedInvitation(std::int64_t id);
