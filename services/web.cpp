@@ -38,7 +38,8 @@ std::string entityOf(const yul::http::Response& response) {
   return std::to_string(response.entity.size()) + " bytes";
 }
 
-Saved saveFile(const std::string& path, std::string_view bytes, const yul::os::Permissions& mode) try {
+Saved saveFile(const std::string& path, std::string_view bytes,
+               const yul::os::Permissions& mode) try {
   yul::os::File file(path, O_WRONLY | O_CREAT | O_TRUNC, mode.mode);
   const auto discard = [&](Saved failure) {
     const yul::os::SavedErrno reason;
@@ -46,7 +47,8 @@ Saved saveFile(const std::string& path, std::string_view bytes, const yul::os::P
     return failure;
   };
   if (!mode.apply(file)) return discard(Saved::NoPermissions);
-  const auto count = yul::os::retry([&] { return ::write(file.descriptor(), bytes.data(), bytes.size()); });
+  const auto count =
+      yul::os::retry([&] { return ::write(file.descriptor(), bytes.data(), bytes.size()); });
   if (count >= 0 && count < std::ssize(bytes)) errno = ENOSPC;  // a short write sets none
   if (count == std::ssize(bytes) && yul::os::closeNoIntr(file.release())) return Saved::Whole;
   return discard(Saved::NotWritten);

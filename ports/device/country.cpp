@@ -7,7 +7,8 @@ namespace kmx::core::country {
 
 namespace {
 
-// Codes, and their names in the text of a location. Where either stands twice, the first row counts.
+// Codes, and their names in the text of a location. Where either stands twice, the first row
+// counts.
 constexpr NamePair countries[] = {
     {"GB", "the_United_Kingdom"},
     {"GB", "England"},

@@ -75,7 +75,8 @@ BackupFile::Writer::Writer(const data::Profile& profile, const yul::crypto::KpCr
 
 BackupFile::Writer::~Writer() {
   if (const int result = deflateEnd(stream_.get())) {
-    YUL_LOG(3) << logName << ": deflateEnd failed: (" << result << "): " << (stream_->msg ? stream_->msg : "");
+    YUL_LOG(3) << logName << ": deflateEnd failed: (" << result
+               << "): " << (stream_->msg ? stream_->msg : "");
   }
 }
 

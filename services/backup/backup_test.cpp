@@ -134,17 +134,19 @@ struct Backup : testing::Test {
   Device old{loop, folder.path()}, fresh{loop, folder.path()};
 };
 
-TEST_F(Backup, AKnownFileIsRead) {
-  put(
-      testing_support::fromHex("4b4d582101000000ffffffffffffffffffffffffffffffff7b6dcc4559d0ddebfb6"
-                               "7dc02d32858c4c2b4e9bffb87f2"
-                               "35fdf4a6565e3752369699"));
-  BackupFile::Reader reader(old.profile, crypto(), file);
-  std::string text;
-  reader.read(text, 100);
-  EXPECT_EQ(text, R"({"users":[],"conversations":[]})");
-  EXPECT_EQ(text, old.document());
-  EXPECT_EQ(reader.read(text, 100), 0u);
+TEST_F(Backup, KnownFilesOfBothVersionsAreRead) {
+  const std::pair<std::string, const char*> versions[] = {
+      {"00", "f9760d3f4d5eba3060a99601bd6d5493c5d91aea2714d576383de5ead43120280c72"},
+      {"01", "7b6dcc4559d0ddebfb67dc02d32858c4c2b4e9bffb87f235fdf4a6565e3752369699"}};
+  for (const auto& [version, body] : versions) {
+    put(testing_support::fromHex("4b4d5821" + version + "000000" + std::string(32, 'f') + body));
+    BackupFile::Reader reader(old.profile, crypto(), file);
+    std::string text;
+    reader.read(text, 100);
+    EXPECT_EQ(text, R"({"users":[],"conversations":[]})");
+    EXPECT_EQ(text, old.document());
+    EXPECT_EQ(reader.read(text, 100), 0u);
+  }
 }
 
 TEST_F(Backup, AllThatIsKeptComesBack) {

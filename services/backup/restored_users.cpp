@@ -66,7 +66,8 @@ void RestoredUsers::restore(const parser::Node& element) {
   if (const auto failure = failureOf([&] { prv_restore(element.asObject()); })) {
     std::string id = "unknown";  // the rest of the element is personal
     failureOf([&] { id = std::to_string(element.asObject().get("id").asInt64()); });
-    YUL_LOG(3) << logName << ": Can't restore messages from unknown user id=" << id << ": " << *failure;
+    YUL_LOG(3) << logName << ": Can't restore messages from unknown user id=" << id << ": "
+               << *failure;
   }
 }
 

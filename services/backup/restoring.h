@@ -74,7 +74,7 @@ class RestoredChat {
   std::optional<data::User> owner_, invitor_;
   std::optional<data::Conversation> conversation_;  // without one the messages are dropped
   bool isCreated_ = false;
-  bool isSkipped_ = false;  // for a member that couldn't be read
+  bool isSkipped_ = false;                                  // for a member that couldn't be read
   std::uint64_t lastOldOrdinal_ = 0;                        // 0: it had no messages
   std::map<std::int64_t, data::Participant> participants_;  // by their ids in the document
 };

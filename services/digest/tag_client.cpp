@@ -108,7 +108,8 @@ Status::type readCountsByTag(const Response& response, TagClient::Counts& counts
   return Status::TemporaryError;
 }
 
-TagClient::Counts readCountsById(std::string_view tag, const parser::Array& elements, bool afterSave) {
+TagClient::Counts readCountsById(std::string_view tag, const parser::Array& elements,
+                                 bool afterSave) {
   TagClient::Counts counts;
   for (const parser::Node element : elements) {
     try {
@@ -116,7 +117,9 @@ TagClient::Counts readCountsById(std::string_view tag, const parser::Array& elem
       const unsigned count = countOf(element);
       if (counts.emplace(id, count).second) continue;
       YUL_LOG(3) << logName << ": Fail to store count for tag=" << tag
-                 << (afterSave ? string::printed(", id=", id, " and count=", count) : " and id=" + id) << duplicate;
+                 << (afterSave ? string::printed(", id=", id, " and count=", count)
+                               : " and id=" + id)
+                 << duplicate;
     } catch (const parser::exception& error) {
       YUL_LOG(3) << logName << ": Can't get count element within a tag=" << tag
                  << "; continue with the next element: " << error.what();

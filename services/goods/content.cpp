@@ -187,7 +187,8 @@ bool Content::prv_onContentResponse(const Response& response, Version& version) 
 
 bool Content::prv_replaceFile(const Version& version, const std::string& document) {
   yul::os::Unlinker temporary(version.path() + ".tmp");
-  const bool written = web::saveFile(temporary.path(), document, options_.filePermissions) == web::Saved::Whole;
+  const bool written =
+      web::saveFile(temporary.path(), document, options_.filePermissions) == web::Saved::Whole;
   if (!written || std::rename(temporary.path().c_str(), version.path().c_str())) {
     const int reason = errno;
     YUL_LOG(3) << logName << (written ? ": Failed to rename " : ": Failed to write ")

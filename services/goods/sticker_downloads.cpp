@@ -186,11 +186,13 @@ bool StickerDownloads::prv_saveImage(const std::string& image, const std::string
   const auto saved = web::saveFile(path, image, options_.filePermissions);
   const int reason = errno;
   if (saved == web::Saved::NotOpened) {
-    YUL_LOG(2) << logName << ": Can't save image as " << path << "; discarding: " << yul::os::errorText(reason);
+    YUL_LOG(2) << logName << ": Can't save image as " << path
+               << "; discarding: " << yul::os::errorText(reason);
   } else if (saved == web::Saved::NoPermissions) {
     YUL_LOG(2) << logName << ": Can't set permissions on image " << path << "; discarding";
   } else if (saved == web::Saved::NotWritten) {
-    YUL_LOG(2) << logName << ": Can't write " << image.size() << " byte image to " << path << ": " << yul::os::errorText(reason);
+    YUL_LOG(2) << logName << ": Can't write " << image.size() << " byte image to " << path << ": "
+               << yul::os::errorText(reason);
   }
   return saved == web::Saved::Whole;
 }

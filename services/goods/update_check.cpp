@@ -23,7 +23,8 @@ struct News {
 
 std::string hoursMinutesSeconds(Seconds duration) {
   const std::chrono::hh_mm_ss time(duration);
-  return yul::string::printed(time.hours().count(), ':', time.minutes().count(), ':', time.seconds().count());
+  return yul::string::printed(time.hours().count(), ':', time.minutes().count(), ':',
+                              time.seconds().count());
 }
 
 // As much as can be read.
@@ -50,7 +51,8 @@ News readNews(const Response& response) {
     }
     if (!sawShop || !sawMenu) {
       YUL_LOG(4) << logName << ": Received unexpected content updated response; missing 'shop' "
-                 << "and/or 'attachmentMenu' elements from contentChange JSON \n" << web::entityOf(response);
+                 << "and/or 'attachmentMenu' elements from contentChange JSON \n"
+                 << web::entityOf(response);
     }
   } catch (const parser::exception& error) {
     YUL_LOG(4) << logName << ": Ignoring error parsing content updated " << response

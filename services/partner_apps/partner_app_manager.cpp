@@ -115,7 +115,8 @@ std::optional<PartnerApp> PartnerAppManager::prv_store(const std::string& appId,
     app.iconUrl = reply.get("iconUrl").asString();
     return PartnerApp::store(core_.db, app);
   } catch (const parser::exception& error) {
-    YUL_LOG(2) << logName << ": Can't process JSON response: " << error.what() << "; response=" << details.size() << " bytes";
+    YUL_LOG(2) << logName << ": Can't process JSON response: " << error.what()
+               << "; response=" << details.size() << " bytes";
   } catch (const yul::db::db_error& error) {
     logUnstored(error);
   } catch (const std::filesystem::filesystem_error& error) {
@@ -138,7 +139,8 @@ void PartnerAppManager::listElements(const data::ListRequest& request,
     } catch (const parser::exception& error) {
       YUL_LOG(3) << logName
                  << ": Failed to interpret JSON array element as Object: " << error.what()
-                 << "; ignoring JSON array element=" << element.path() << " from array=" << elements.size() << " elements";
+                 << "; ignoring JSON array element=" << element.path()
+                 << " from array=" << elements.size() << " elements";
     } catch (const data::not_found&) {
       YUL_LOG(5) << logName << ": PartnerAppId " << appId << " not found";
     }
@@ -174,7 +176,8 @@ void PartnerAppManager::prv_onIcon(const std::string& appId, const Response& res
       })) {
     return;
   }
-  if (web::saveFile(app.imagePath, response.entity, options_.filePermissions) != web::Saved::Whole) {
+  if (web::saveFile(app.imagePath, response.entity, options_.filePermissions) !=
+      web::Saved::Whole) {
     const int reason = errno;
     YUL_LOG(2) << logName << ": Can't write " << response.entity.size() << " byte image to "
                << yul::os::quotedPath(app.imagePath) << ": " << yul::os::errorText(reason);

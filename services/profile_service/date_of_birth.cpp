@@ -68,8 +68,9 @@ void BusClient::prv_downloadProfile() {
   const std::int64_t id = *core_.profile->registrationId;
   YUL_LOG(5) << logName << ": Requesting date of birth for registrationId=" << id << ' '
              << yul::http::loggedUrl(*url);
-  if (requests_->sendRequest({.url = url, .kind = Kind::DateOfBirth},
-                      [this, id](const Response& response) { report(core_, response, id); })) {
+  if (requests_->sendRequest(
+          {.url = url, .kind = Kind::DateOfBirth},
+          [this, id](const Response& response) { report(core_, response, id); })) {
     core_.onDateOfBirth({}, core_.profile->busProfileState);
   }
 }
@@ -95,7 +96,8 @@ void BusClient::prv_uploadProfile() {
   const auto onResponse = [this, id, date](const Response& response) {
     constexpr char subject[] = " when set BUS profile for registrationId=";
     if (response.status != 200 && response.status != 201) {
-      YUL_LOG(2) << logName << ": Received failure response " << response.status << subject << id << entityIfAny(response);
+      YUL_LOG(2) << logName << ": Received failure response " << response.status << subject << id
+                 << entityIfAny(response);
       return;
     }
     if (core_.profile->dateOfBirth != date) return doProfileRequests();  // the service has the old
@@ -108,8 +110,8 @@ void BusClient::prv_uploadProfile() {
       YUL_LOG(2) << logName << ": Couldn't set profile BusProfileState";
     }
   };
-  requests_->sendRequest({.method = Method::PUT, .url = url, .body = body, .kind = Kind::DateOfBirth},
-                  onResponse);
+  requests_->sendRequest(
+      {.method = Method::PUT, .url = url, .body = body, .kind = Kind::DateOfBirth}, onResponse);
 }
 
 }  // namespace kmx::core

@@ -54,8 +54,8 @@ void Organisation::pushChange() {
     }
     prv_sendChange(std::move(request), due);
   } else if (stored->busState == OrgInfo::BusState::RemoveNeeded && !stored->orgId.empty()) {
-    prv_sendChange({.method = Method::DELETE, .url = requests_.makeUserDirectoryUrl(queryFor(*stored))},
-                   due);
+    prv_sendChange(
+        {.method = Method::DELETE, .url = requests_.makeUserDirectoryUrl(queryFor(*stored))}, due);
   } else {
     clear(due);
   }
@@ -85,15 +85,17 @@ void Organisation::fetch() {
     YUL_LOG(5) << logName << ": Ignoring request to fetch OrgInfo when activeSync is not enabled";
     return;
   }
-  requests_.sendRequest({.url = requests_.makeUserDirectoryUrl(queryFor(*stored)), .kind = Kind::GetOrgInfo},
-                 [this](const Response& response) {
-                   if (requests_.accepts(response)) prv_processOrgInfo(response);
-                 });
+  requests_.sendRequest(
+      {.url = requests_.makeUserDirectoryUrl(queryFor(*stored)), .kind = Kind::GetOrgInfo},
+      [this](const Response& response) {
+        if (requests_.accepts(response)) prv_processOrgInfo(response);
+      });
 }
 
 void Organisation::prv_processOrgInfo(const Response& response) {
   if (response.entity.empty()) return;
-  const auto stored = prv_load(": Failed to lookup current OrgInfo: ", "; Ignoring response: " + web::entityOf(response));
+  const auto stored = prv_load(": Failed to lookup current OrgInfo: ",
+                               "; Ignoring response: " + web::entityOf(response));
   if (!stored) return;
   if (stored->orgId.empty()) {
     YUL_LOG(5) << logName << ": Ignoring OrgInfo response when no orgId is currently set";
@@ -105,7 +107,8 @@ void Organisation::prv_processOrgInfo(const Response& response) {
   if (update && prv_store(*update, response)) core_.onOrgInfoUpdate(*update);
 }
 
-std::optional<OrgInfo> Organisation::prv_load(const char* failure, const std::string& outcome) const try {
+std::optional<OrgInfo> Organisation::prv_load(const char* failure, const std::string& outcome) const
+    try {
   return OrgInfo::load(core_.db);
 } catch (const yul::db::db_error& error) {
   YUL_LOG(2) << logName << failure << error.what() << outcome;

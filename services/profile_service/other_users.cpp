@@ -24,27 +24,28 @@ void BusClient::requestBlockedUsers(
     return std::tuple(reply.get("blocked").asArray(), reply.get("blockedBy").asArray(),
                       reply.get("latestTimestamp").asUint64());
   };
-  requests_->sendRequest({.url = requests_->makeUserProfileUrl("/outercircle"), .kind = Kind::BlockList},
-                  [this, read, callback = std::move(callback)](const Response& response) {
-                    if (!accepted(*requests_, response)) return;
-                    const auto lists =
-                        readReply(response, read, "Unable to parse blocked users; error parsing");
-                    if (lists) std::apply(callback, *lists);
-                  });
+  requests_->sendRequest(
+      {.url = requests_->makeUserProfileUrl("/outercircle"), .kind = Kind::BlockList},
+      [this, read, callback = std::move(callback)](const Response& response) {
+        if (!accepted(*requests_, response)) return;
+        const auto lists =
+            readReply(response, read, "Unable to parse blocked users; error parsing");
+        if (lists) std::apply(callback, *lists);
+      });
 }
 
 void BusClient::ackBlockList(std::uint64_t timestamp) {
   std::string body;
   yul::json::Object(body).addNumber("timestamp", timestamp).add("result", "OK");
-  requests_->sendRequest({.method = Method::POST,
-                   .url = requests_->makeUserProfileUrl("/outercircle/ack"),
-                   .body = body,
-                   .kind = Kind::BlockList},
-                  [this, timestamp](const Response& response) {
-                    if (!accepted(*requests_, response)) return;
-                    YUL_LOG(5) << logName
-                               << ": Successfully ack'd block list with timestamp=" << timestamp;
-                  });
+  requests_->sendRequest(
+      {.method = Method::POST,
+       .url = requests_->makeUserProfileUrl("/outercircle/ack"),
+       .body = body,
+       .kind = Kind::BlockList},
+      [this, timestamp](const Response& response) {
+        if (!accepted(*requests_, response)) return;
+        YUL_LOG(5) << logName << ": Successfully ack'd block list with timestamp=" << timestamp;
+      });
 }
 
 void BusClient::blockUser(const data::BlockedUserRequest& request,
@@ -74,15 +75,16 @@ void BusClient::getGroupMembers(const Text& groupId, std::int64_t timeOfLastRequ
   const std::string path = "/groups?groupId=" + uri::encode(groupId) +
                            "&timeOfLastRequest=" + std::to_string(timeOfLastRequest) +
                            "&reasonForRequest=" + reason;
-  requests_->sendRequest({.url = requests_->makeUserProfileUrl(path), .counter = "bus.getGroupMembers"},
-                  [this, groupId, callback = std::move(callback)](const Response& response) {
-                    if (response.status == 204) return callback(groupId, nullptr);
-                    if (!accepted(*requests_, response)) return;
-                    const auto members = readReply(
-                        response, [](const parser::Object& reply) { return reply; },
-                        "Unable to parse group members; error parsing");
-                    if (members) callback(groupId, &*members);
-                  });
+  requests_->sendRequest(
+      {.url = requests_->makeUserProfileUrl(path), .counter = "bus.getGroupMembers"},
+      [this, groupId, callback = std::move(callback)](const Response& response) {
+        if (response.status == 204) return callback(groupId, nullptr);
+        if (!accepted(*requests_, response)) return;
+        const auto members = readReply(
+            response, [](const parser::Object& reply) { return reply; },
+            "Unable to parse group members; error parsing");
+        if (members) callback(groupId, &*members);
+      });
 }
 
 bool BusClient::searchCloudDirectory(const Text& query, bool includeNonKmxUsers,

@@ -94,10 +94,10 @@ void OwnAvatar::prv_downloadAvatar() {
   YUL_LOG(5) << logName << ": Requesting profile avatar download "
              << yul::http::loggedUrl(core_.profile->avatarUrl);
   requests_.sendRequest({.url = core_.profile->avatarUrl,
-                  .kind = Kind::OwnAvatar,
-                  .counter = "bus.getAvatar",
-                  .token = Token::Required},
-                 [this](const Response& response) { prv_onAvatar(response); });
+                         .kind = Kind::OwnAvatar,
+                         .counter = "bus.getAvatar",
+                         .token = Token::Required},
+                        [this](const Response& response) { prv_onAvatar(response); });
 }
 
 void OwnAvatar::prv_onAvatar(const Response& response) {
@@ -131,9 +131,9 @@ void OwnAvatar::prv_onAvatar(const Response& response) {
 
 void OwnAvatar::prv_getAvatarServiceInfo() {
   requests_.sendRequest({.url = requests_.makeUserProfileUrl("/avatar/serviceproperties"),
-                  .kind = Kind::OwnAvatar,
-                  .counter = "bus.getAvatarServiceInfo"},
-                 [this](const Response& response) { prv_onServiceInfo(response); });
+                         .kind = Kind::OwnAvatar,
+                         .counter = "bus.getAvatarServiceInfo"},
+                        [this](const Response& response) { prv_onServiceInfo(response); });
 }
 
 void OwnAvatar::prv_onServiceInfo(const Response& response) {
@@ -255,16 +255,16 @@ void OwnAvatar::prv_deleteAvatar() {
   const auto& profile = core_.profile;
   YUL_LOG(5) << logName << ": Requesting profile avatar delete "
              << yul::http::loggedUrl(*profile->avatarDeleteUrl);
-  requests_.sendRequest(serviceRequest(*profile->avatarDeleteUrl, *profile->avatarDeleteMethod,
-                                *profile->avatarDeleteHeaders, "bus.deleteAvatar"),
-                 [this](const Response& response) {
-                   if (!prv_checkAvatarServiceResponse(response, true)) return;
-                   Changes changes;
-                   changes.avatarDeleteUrl.emplace();
-                   if (core_.profile.update(changes)) return prv_deleteAvatarInfo();
-                   YUL_LOG(2) << logName
-                              << ": Couldn't clear profile avatar delete URL; will retry later";
-                 });
+  requests_.sendRequest(
+      serviceRequest(*profile->avatarDeleteUrl, *profile->avatarDeleteMethod,
+                     *profile->avatarDeleteHeaders, "bus.deleteAvatar"),
+      [this](const Response& response) {
+        if (!prv_checkAvatarServiceResponse(response, true)) return;
+        Changes changes;
+        changes.avatarDeleteUrl.emplace();
+        if (core_.profile.update(changes)) return prv_deleteAvatarInfo();
+        YUL_LOG(2) << logName << ": Couldn't clear profile avatar delete URL; will retry later";
+      });
 }
 
 void OwnAvatar::prv_deleteAvatarInfo() {

@@ -49,7 +49,8 @@ std::optional<std::vector<Pack>> readPacks(const Response& response) try {
   std::ranges::sort(packs, {}, &Pack::id);
   return packs;
 } catch (const parser::exception& error) {
-  YUL_LOG(2) << logName << ": Failed to parse BUS response entity=" << web::entityOf(response) << " for owned sticker packs: " << error.what();
+  YUL_LOG(2) << logName << ": Failed to parse BUS response entity=" << web::entityOf(response)
+             << " for owned sticker packs: " << error.what();
   return std::nullopt;
 }
 
@@ -107,7 +108,7 @@ bool BusClient::resolveVanityPin(
     user ? callback(true, user->first, user->second) : callback(false, {}, {});
   };
   return requests_->sendRequest({.method = Method::POST, .url = url, .body = bodyWith(vanityPin)},
-                         onResponse);
+                                onResponse);
 }
 
 void BusClient::requestStickerPacks(std::function<void(const std::vector<Pack>&)> callback) {
@@ -123,7 +124,7 @@ void BusClient::requestStickerPacks(std::function<void(const std::vector<Pack>&)
     if (const auto packs = readPacks(response)) callback(*packs);
   };
   requests_->sendRequest({.url = url, .kind = Kind::StickerPacks, .counter = "bus.getStickerPacks"},
-                  onResponse);
+                         onResponse);
 }
 
 }  // namespace kmx::core

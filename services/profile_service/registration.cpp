@@ -147,10 +147,10 @@ void BusClient::registrationRequest(bool switchDevice) {
     record(core_, *registration);
   };
   requests_->sendRequest({.method = Method::POST,
-                   .url = requests_->url("user/registration" + query),
-                   .kind = Kind::Registration,
-                   .counter = "bus.register"},
-                  onResponse);
+                          .url = requests_->url("user/registration" + query),
+                          .kind = Kind::Registration,
+                          .counter = "bus.register"},
+                         onResponse);
   if (!requests_->isOutstanding(Kind::Registration)) {
     core_.onSetupResult(SetupError::TemporaryServerError);
   }
@@ -183,15 +183,15 @@ bool BusClient::kmxTokenRequest(const Text& authorizationCode, yul::qaid::TokenC
       .add("authorizationCode", authorizationCode)
       .add("userId", core_.profile->ecoId.value_or(""));
   return requests_->sendRequest({.method = Method::POST,
-                          .url = url,
-                          .body = body,
-                          .kind = Kind::ServiceToken,
-                          .counter = "bus.kmxToken",
-                          .token = Token::None,
-                          .headers = jsonHeaders()},
-                         [callback = std::move(callback)](const Response& response) {
-                           answerTokenRequest(response, callback);
-                         });
+                                 .url = url,
+                                 .body = body,
+                                 .kind = Kind::ServiceToken,
+                                 .counter = "bus.kmxToken",
+                                 .token = Token::None,
+                                 .headers = jsonHeaders()},
+                                [callback = std::move(callback)](const Response& response) {
+                                  answerTokenRequest(response, callback);
+                                });
 }
 
 }  // namespace kmx::core

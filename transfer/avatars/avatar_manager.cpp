@@ -10,9 +10,9 @@
 #include "runtime/os/unlinker.h"
 #include "runtime/text/files.h"
 #include "runtime/text/printed.h"
-#include "store/people/user.h"
 #include "store/files.h"
 #include "store/master_db.h"
+#include "store/people/user.h"
 #include "store/profile/profile.h"
 #include "transfer/images/image_processor.h"
 
@@ -178,7 +178,8 @@ bool AvatarManager::prv_record(std::int64_t userId, bool large, const std::strin
                                const std::string& image) const {
   const auto what = printed(sizeName(large), " avatar for userId=", userId);
   if (!isValidHash(hash)) {
-    YUL_LOG(3) << *this << ": Refusing to record " << what << " with invalid image hash='" << hash << "'";
+    YUL_LOG(3) << *this << ": Refusing to record " << what << " with invalid image hash='" << hash
+               << "'";
     return false;
   }
   if (image.empty()) {
@@ -188,7 +189,8 @@ bool AvatarManager::prv_record(std::int64_t userId, bool large, const std::strin
   try {
     return prv_writeFile(prv_createUserDirectory(userId, large) / hash, image);
   } catch (const fs::filesystem_error& error) {
-    YUL_LOG(3) << *this << ": Unable to write " << what << "; can't create directory: " << error.what();
+    YUL_LOG(3) << *this << ": Unable to write " << what
+               << "; can't create directory: " << error.what();
     return false;
   }
 }
@@ -199,13 +201,15 @@ bool AvatarManager::prv_recordFor(const std::string& whom, std::int64_t userId, 
     YUL_LOG(3) << *this << ": Failed to record " << sizeName(large) << " avatar for " << whom;
     return false;
   }
-  YUL_LOG(5) << *this << ": Recorded " << sizeName(large) << " avatar for " << whom << " with hash=" << hash;
+  YUL_LOG(5) << *this << ": Recorded " << sizeName(large) << " avatar for " << whom
+             << " with hash=" << hash;
   return true;
 }
 
 bool AvatarManager::recordSmallAvatar(const data::User& user, const std::string& hash,
                                       const std::string& image) {
-  if (image.size() <= maxSmallSize) return prv_recordFor(printed(user), user.id, false, hash, image);
+  if (image.size() <= maxSmallSize)
+    return prv_recordFor(printed(user), user.id, false, hash, image);
   YUL_LOG(3) << *this << ": Refusing to record small avatar for " << user
              << "; image (byte) size=" << image.size() << " exceeds maximum size=" << maxSmallSize;
   return false;
@@ -233,7 +237,9 @@ bool AvatarManager::setLocalAvatar(const std::string& hash, const std::string& i
     return false;
   }
   if (!isValidHash(hash)) {
-    YUL_LOG(3) << *this << ": Refusing to record avatar for the local user with invalid image hash='" << hash << "'";
+    YUL_LOG(3) << *this
+               << ": Refusing to record avatar for the local user with invalid image hash='" << hash
+               << "'";
     return false;
   }
   const auto largePath = prv_createUserDirectory(0, true) / hash;
@@ -243,10 +249,13 @@ bool AvatarManager::setLocalAvatar(const std::string& hash, const std::string& i
   std::string small;
   if (!prv_shrink(largePath, small) || !prv_writeFile(smallPath, small)) return false;
   large.release();
-  YUL_LOG(5) << *this << ": Recorded large (and re-sized small) avatar for the local user with hash=" << hash;
+  YUL_LOG(5) << *this
+             << ": Recorded large (and re-sized small) avatar for the local user with hash="
+             << hash;
   return true;
 } catch (const fs::filesystem_error& error) {
-  YUL_LOG(3) << *this << ": Unable to write avatar for the local user; can't create directory: " << error.what();
+  YUL_LOG(3) << *this << ": Unable to write avatar for the local user; can't create directory: "
+             << error.what();
   return false;
 }
 

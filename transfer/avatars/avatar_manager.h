@@ -75,7 +75,9 @@ class AvatarManager {
                                       const std::string& hash) const;
   bool prv_record(std::int64_t userId, bool large, const std::string& hash,
                   const std::string& image) const;
-  bool prv_recordFor(const std::string& whom, std::int64_t userId, bool large, const std::string& hash, const std::string& image) const;  // and logs the result
+  bool prv_recordFor(const std::string& whom, std::int64_t userId, bool large,
+                     const std::string& hash,
+                     const std::string& image) const;  // and logs the result
   bool prv_writeFile(const std::filesystem::path& path, const std::string& image) const;
   bool prv_shrink(const std::filesystem::path& path, std::string& small) const;
 

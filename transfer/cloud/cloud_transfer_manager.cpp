@@ -111,7 +111,8 @@ bool CloudTransferManager::cancel(const RecordIdentifier& id) try {
         recipients, [&](const Recipient& recipient) { return id.matches(recipient.identity); });
     if (found == recipients.end()) continue;
     YUL_LOG(5) << *this << ": Canceling kmx::core::CloudTransferManager::Upload::Request[recordId="
-               << found->identity.recordId << ", pictureRecordId=" << found->identity.pictureId << ']';
+               << found->identity.recordId << ", pictureRecordId=" << found->identity.pictureId
+               << ']';
     owner_.records->abort(found->identity, AbortReason::LocalCancel);
     recipients.erase(found);
     if (recipients.empty()) prv_remove(*upload);

@@ -65,7 +65,8 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
   void prv_remove(const Upload& upload);
 
   // downloads.cpp
-  void prv_download(const std::shared_ptr<Download>& download, std::shared_ptr<yul::os::File> target);
+  void prv_download(const std::shared_ptr<Download>& download,
+                    std::shared_ptr<yul::os::File> target);
   bool prv_restart(const std::shared_ptr<Download>& download);
   bool prv_downloadProgress(Download& download, std::uint64_t count);
   void prv_downloadCompleted(Download& download, const yul::http::Response& response);

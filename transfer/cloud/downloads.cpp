@@ -26,13 +26,14 @@ void CloudTransferManager::download(Wanted wanted, std::unique_ptr<yul::os::File
 }
 
 void CloudTransferManager::prv_download(const std::shared_ptr<Download>& download,
-                                     std::shared_ptr<yul::os::File> target) {
+                                        std::shared_ptr<yul::os::File> target) {
   YUL_LOG(7) << *this << ": Attempting " << *download;
   auto options = prv_requestOptions();
   options.responseFile = std::move(target);
   options.logRequestEntity = true;
   const auto id = download->wanted.identity.recordId;
-  options.progress = [this, weak = std::weak_ptr(download), id](const yul::http::ProgressInfo& info) {
+  options.progress = [this, weak = std::weak_ptr(download),
+                      id](const yul::http::ProgressInfo& info) {
     if (const auto download = weak.lock()) return prv_downloadProgress(*download, info.downloadNow);
     YUL_LOG(4) << *this << ": Unable to find download to report progress for id=" << id;
     return false;
@@ -49,7 +50,7 @@ void CloudTransferManager::prv_download(const std::shared_ptr<Download>& downloa
 
 bool CloudTransferManager::prv_restart(const std::shared_ptr<Download>& download) try {
   prv_download(download, std::make_shared<yul::os::File>(download->file.path(),
-                                                      O_WRONLY | O_TRUNC | O_NOFOLLOW));
+                                                         O_WRONLY | O_TRUNC | O_NOFOLLOW));
   return true;
 } catch (const yul::os::system_error& error) {
   YUL_LOG(2) << *this

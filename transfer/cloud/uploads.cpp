@@ -46,14 +46,16 @@ std::optional<std::string> downloadUrlIn(const CloudTransferManager& manager,
 }
 
 // Nothing rather than no bytes, which the receiver would keep as an empty picture.
-std::optional<std::string> smallFormOf(const CloudTransferManager& manager, const PictureTransfer& picture) {
+std::optional<std::string> smallFormOf(const CloudTransferManager& manager,
+                                       const PictureTransfer& picture) {
   if (picture.smallPath.empty()) {
     YUL_LOG(3) << manager << ": Transfering picture without a small picture path."
                << "; continuing without picture data";
     return std::nullopt;
   }
   if (std::string bytes; yul::string::readFile(picture.smallPath, bytes)) return bytes;
-  YUL_LOG(3) << manager << ": Can't read file data from " << quotedPath(picture.smallPath) << "; continuing";
+  YUL_LOG(3) << manager << ": Can't read file data from " << quotedPath(picture.smallPath)
+             << "; continuing";
   return std::nullopt;
 }
 
@@ -97,12 +99,14 @@ void CloudTransferManager::prv_upload(const std::shared_ptr<Upload>& upload) {
                                               "\"/>");
   options.entityFile = fromTheStart(*upload->source);
   options.logResponseEntity = true;
-  options.progress = [this, weak = std::weak_ptr(upload), path](const yul::http::ProgressInfo& info) {
+  options.progress = [this, weak = std::weak_ptr(upload),
+                      path](const yul::http::ProgressInfo& info) {
     if (const auto upload = weak.lock()) {
       prv_uploadProgress(*upload, info.uploadNow);
       return true;
     }
-    YUL_LOG(4) << *this << ": Unable to find upload to report progress of upload of file=" << quotedPath(path);
+    YUL_LOG(4) << *this << ": Unable to find upload to report progress of upload of file="
+               << quotedPath(path);
     return false;
   };
   const auto completion = [this, weak = std::weak_ptr(upload), path](const Response& response) {
@@ -145,7 +149,10 @@ void CloudTransferManager::prv_uploadCompleted(Upload& upload, const Response& r
 void CloudTransferManager::prv_reportUploadResult(const Upload& upload,
                                                   const std::optional<std::string>& url) {
   for (const auto& recipient : upload.recipients) {
-    YUL_LOG(url ? 5 : 3) << *this << (url ? ": Reporting upload success for " : ": Reporting upload failure for ") << upload;
+    YUL_LOG(url ? 5 : 3) << *this
+                         << (url ? ": Reporting upload success for "
+                                 : ": Reporting upload failure for ")
+                         << upload;
     if (url && prv_sendCloudOffer(upload, recipient, *url)) {
       owner_.records->applyUpdate(recipient.identity,
                                   {.state = RecordState::Done, .bytesTransferred = upload.size});
@@ -171,7 +178,8 @@ bool CloudTransferManager::prv_sendCloudOffer(const Upload& upload, const Recipi
                          .messageId = recipient.messageId});
   offer.cloudUrl = url;
   if (isWithStranger(conversation, user)) offer.isOuterCircle = true;
-  if (identity.pictureId) offer.fileData = smallFormOf(*this, PictureTransfer(core_.db, identity.pictureId));
+  if (identity.pictureId)
+    offer.fileData = smallFormOf(*this, PictureTransfer(core_.db, identity.pictureId));
   const auto packetId = owner_.blobs->sendBlobToPin(offer, identity.peer, conversation);
   if (!packetId) {
     YUL_LOG(2) << *this << ": Can't send cloud fileId=" << fileId << " for "

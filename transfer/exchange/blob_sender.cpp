@@ -22,8 +22,9 @@ std::uint32_t packetIdOf(const hvx::YulImSender::Outcome& outcome) {
 
 }  // namespace
 
-std::uint32_t BlobSender::sendFileTransferBlob(Blob& blob, const data::User& to, Conversation& conversation,
-                                    const std::optional<OutgoingTransfers::Ephemeral>& ephemeral) {
+std::uint32_t BlobSender::sendFileTransferBlob(
+    Blob& blob, const data::User& to, Conversation& conversation,
+    const std::optional<OutgoingTransfers::Ephemeral>& ephemeral) {
   if (ephemeral && !prv_mayBeTimed(to, conversation)) {
     YUL_LOG(4) << owner_ << ": Refusing to send ephemeral file transfer for fileId="
                << std::uint32_t(blob.fileId) << " in unsupported context; failing message locally";
@@ -33,7 +34,8 @@ std::uint32_t BlobSender::sendFileTransferBlob(Blob& blob, const data::User& to,
                                 ephemeral ? &*ephemeral : nullptr);
 }
 
-std::uint32_t BlobSender::sendBlobToPin(Blob& blob, const data::Pin& to, Conversation& conversation) {
+std::uint32_t BlobSender::sendBlobToPin(Blob& blob, const data::Pin& to,
+                                        Conversation& conversation) {
   return prv_sendInConversation(blob, RecipientAddress(to.text()), conversation, nullptr);
 }
 
@@ -75,8 +77,8 @@ std::uint32_t BlobSender::sendChunk(const File& file, const Blob& chunk) {
   return prv_sendBlobProtected(chunk, file.peer, file.isProtected, file.conversationId);
 }
 
-std::uint32_t BlobSender::prv_sendBlobProtected(const Blob& blob, const data::Pin& to, bool isProtected,
-                                            std::int64_t conversationId) {
+std::uint32_t BlobSender::prv_sendBlobProtected(const Blob& blob, const data::Pin& to,
+                                                bool isProtected, std::int64_t conversationId) {
   hvx::SendOptions options{.detail = std::uint32_t(blob.type)};
   if (isProtected) {
     options.protection = prv_protectionFor(to, conversationId);
@@ -139,7 +141,7 @@ bool BlobSender::prv_respond(const File& file, const Blob& blob) {
 void BlobSender::sendError(const File& file, ErrorCode::type code) {
   YUL_LOG(4) << owner_ << ": Sending error=" << code << " for " << file;
   if (!prv_sendBlobProtected(makeError(file.contentType, file.fileId, code), file.peer,
-                         file.isProtected, file.conversationId)) {
+                             file.isProtected, file.conversationId)) {
     YUL_LOG(2) << owner_ << ": Can't send error=" << code << " for " << file;
   }
 }
@@ -149,7 +151,7 @@ void BlobSender::sendErrorTo(const Received& received, ErrorCode::type code) {
   YUL_LOG(4) << owner_ << ": Sending error=" << code << " for file to pin=" << peer
              << " for fileId=" << fileId;
   if (!prv_sendBlobProtected(makeError(received.blob.contentType, fileId, code), peer,
-                         received.isProtected, 0)) {
+                             received.isProtected, 0)) {
     YUL_LOG(2) << owner_ << ": Can't respond with type=" << Blob::Type::Error;
   }
 }

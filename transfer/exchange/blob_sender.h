@@ -20,9 +20,11 @@ class BlobSender : public yul::Concern<FileTransferManager> {
   using Concern::Concern;
 
   // What begins a transfer. These fill in the conversation's id and the user's name.
-  std::uint32_t sendFileTransferBlob(Blob& blob, const data::User& to, data::Conversation& conversation,
-                          const std::optional<OutgoingTransfers::Ephemeral>& ephemeral);
-  std::uint32_t sendBlobToPin(Blob& blob, const yul::pin::Pin& to, data::Conversation& conversation);
+  std::uint32_t sendFileTransferBlob(Blob& blob, const data::User& to,
+                                     data::Conversation& conversation,
+                                     const std::optional<OutgoingTransfers::Ephemeral>& ephemeral);
+  std::uint32_t sendBlobToPin(Blob& blob, const yul::pin::Pin& to,
+                              data::Conversation& conversation);
 
   std::uint32_t sendChunk(const File& file, const Blob& chunk);
 
@@ -42,7 +44,7 @@ class BlobSender : public yul::Concern<FileTransferManager> {
                                        data::Conversation& conversation,
                                        const OutgoingTransfers::Ephemeral* ephemeral);
   std::uint32_t prv_sendBlobProtected(const Blob& blob, const yul::pin::Pin& to, bool isProtected,
-                                  std::int64_t conversationId);
+                                      std::int64_t conversationId);
   std::optional<hvx::ProtectionContext> prv_protectionFor(const yul::pin::Pin& to,
                                                           std::int64_t conversationId);
   bool prv_respond(const File& file, const Blob& blob);

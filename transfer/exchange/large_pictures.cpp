@@ -91,7 +91,8 @@ void LargePictures::pictureAcceptSend(std::int64_t id) {
   owner_.exchange->acceptToFinalPath(*file, true);
 }
 
-void LargePictures::receiveLargePictureRequest(const Received& request, const std::string& largeUri) {
+void LargePictures::receiveLargePictureRequest(const Received& request,
+                                               const std::string& largeUri) {
   const auto theRequest = printed(owner_, ": Request ", request.key());
   const auto uri = printed("largeUri=\"", largeUri, '"');
   YUL_LOG(5) << theRequest << " determined to be a request for " << uri;

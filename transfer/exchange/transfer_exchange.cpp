@@ -132,13 +132,14 @@ void TransferExchange::acceptTo(IncomingFile& file, const std::string& path) {
 
 void TransferExchange::acceptToFinalPath(IncomingFile& file, bool tellSender,
                                          std::optional<std::uint64_t> finalSize) {
-  prv_acceptIncoming(file, {owner_.finalPath(file.recordId), owner_.options.autoReceive.filePermissions},
-             owner_.autoReceiveWhitelist, tellSender, finalSize);
+  prv_acceptIncoming(file,
+                     {owner_.finalPath(file.recordId), owner_.options.autoReceive.filePermissions},
+                     owner_.autoReceiveWhitelist, tellSender, finalSize);
 }
 
 void TransferExchange::prv_acceptIncoming(IncomingFile& file, Destination destination,
-                                  const DirectoryWhitelist& whitelist, bool tellSender,
-                                  std::optional<std::uint64_t> finalSize) {
+                                          const DirectoryWhitelist& whitelist, bool tellSender,
+                                          std::optional<std::uint64_t> finalSize) {
   if (file.state() != IncomingFile::State::Offered) {
     YUL_LOG(5) << owner_ << ": Ignoring late request to accept " << file;
     return;

@@ -66,8 +66,8 @@ class TransferExchange : public yul::Concern<FileTransferManager> {
  private:
   // transfer_exchange.cpp
   void prv_acceptIncoming(IncomingFile& file, detail::Destination destination,
-                  const DirectoryWhitelist& whitelist, bool tellSender,
-                  std::optional<std::uint64_t> finalSize);
+                          const DirectoryWhitelist& whitelist, bool tellSender,
+                          std::optional<std::uint64_t> finalSize);
   void prv_acceptDatagram(IncomingFile& file, const std::string& path);
   Reason prv_tellCancelled(const IncomingFile& file);
   Reason prv_tellCancelled(const OutgoingFile& file);

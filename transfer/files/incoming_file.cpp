@@ -86,7 +86,8 @@ bool IncomingFile::accept(const std::string& stagingDirectory, Destination desti
   try {
     received_.assign(chunks.count, false);
   } catch (const std::bad_alloc& error) {
-    YUL_LOG(3) << *this << ": Insufficient memory for chunk bitmap for file size=" << size_ << ": " << error.what();
+    YUL_LOG(3) << *this << ": Insufficient memory for chunk bitmap for file size=" << size_ << ": "
+               << error.what();
     unlinkStagingFile();
     return false;
   }

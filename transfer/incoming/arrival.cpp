@@ -80,7 +80,8 @@ FileTransfer Arrival::prv_createWithContent() {
   const bool isCloud = blob_.type == Blob::Type::Cloud;
   auto record = prv_createAtFinalPath(
       {.state = RecordState::Done, .totalSize = size, .bytesTransferred = size},
-      isCloud ? "Can't update record with final path" : "Can't update picture record with final path");
+      isCloud ? "Can't update record with final path"
+              : "Can't update picture record with final path");
   if (prv_write(record)) {
     content_.emplace(*record.path);
     return record;
@@ -88,7 +89,8 @@ FileTransfer Arrival::prv_createWithContent() {
   YUL_LOG(3) << owner_ << ": Can't write file data for " << key_
              << "; recording as a failed transfer";
   if (!record.abort(core_.db, AbortReason::WriteError)) {
-    throw db_error(isCloud ? "Can't update record to record cloud data write failure" : "Can't update record to record datagram data write failure");
+    throw db_error(isCloud ? "Can't update record to record cloud data write failure"
+                           : "Can't update record to record datagram data write failure");
   }
   return record;
 }
@@ -229,7 +231,8 @@ void Arrival::prv_storeCloud() {
   std::optional<FileTransfer> small, large;
   if (blob_.fileData) small = prv_createWithContent();
   if (blob_.cloudUrl) {
-    large = prv_createAtFinalPath({.state = RecordState::Progressing, .totalSize = size_}, "Can't update record with final path");
+    large = prv_createAtFinalPath({.state = RecordState::Progressing, .totalSize = size_},
+                                  "Can't update record with final path");
   }
   record_ = large ? large : small;
   picture_ = small && large

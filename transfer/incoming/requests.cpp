@@ -69,10 +69,12 @@ void Arrival::prv_storeRequest(RequestKind::type kind, const std::optional<std::
   if (kind == RequestKind::PictureChunkedBoth) {
     const auto size = blob_.fileData->size();
     small = prv_createAtFinalPath(
-        {.state = RecordState::Done, .totalSize = size, .bytesTransferred = size}, "Can't update extra record with final path");
+        {.state = RecordState::Done, .totalSize = size, .bytesTransferred = size},
+        "Can't update extra record with final path");
   }
   if (isAutomatic_) {
-    record_ = prv_createAtFinalPath({.state = RecordState::Progressing, .totalSize = size_}, "Can't update auto-accept file record with initial path");
+    record_ = prv_createAtFinalPath({.state = RecordState::Progressing, .totalSize = size_},
+                                    "Can't update auto-accept file record with initial path");
   } else {
     record_ =
         prv_create({.path = isPicture_ ? std::nullopt : prv_suggestedReceivePath(),

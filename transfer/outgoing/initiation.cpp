@@ -126,7 +126,8 @@ void Initiation::prv_sendDatagram() {
   size_ = payload.size();
   auto datagram = prv_makeOffer(Blob::Type::Datagram, *size_);
   datagram.fileData = std::move(payload);
-  packetId_ = owner_.blobs->sendFileTransferBlob(datagram, recipient_, conversation_, request_.file.ephemeral);
+  packetId_ = owner_.blobs->sendFileTransferBlob(datagram, recipient_, conversation_,
+                                                 request_.file.ephemeral);
   if (!packetId_) {
     YUL_LOG(2) << owner_ << ": Can't send datagram fileId=" << fileId_;
     return prv_fail(AbortReason::GeneralFailure);
@@ -146,7 +147,8 @@ void Initiation::prv_offerChunks() {
   auto offer = prv_makeOffer(Blob::Type::Request, file->size());
   offer.contentType = file->contentType;
   if (small_) offer.fileData = small_->bytes;
-  packetId_ = owner_.blobs->sendFileTransferBlob(offer, recipient_, conversation_, request_.file.ephemeral);
+  packetId_ =
+      owner_.blobs->sendFileTransferBlob(offer, recipient_, conversation_, request_.file.ephemeral);
   if (!packetId_) {
     YUL_LOG(2) << owner_ << ": Can't send file transfer request for " << *file;
     return prv_abort(*file);
@@ -157,10 +159,12 @@ void Initiation::prv_offerChunks() {
 
 void Initiation::prv_sendExtendedPicture() {
   if (!prv_offerExtendedPicture()) {
-    YUL_LOG(2) << owner_ << ": Couldn't send small image via mechanism=PictureExtended for fileId=" << fileId_;
+    YUL_LOG(2) << owner_ << ": Couldn't send small image via mechanism=PictureExtended for fileId="
+               << fileId_;
     return;
   }
-  YUL_LOG(5) << owner_ << ": Sent small picture as mechanism=PictureExtended for fileId=" << fileId_;
+  YUL_LOG(5) << owner_
+             << ": Sent small picture as mechanism=PictureExtended for fileId=" << fileId_;
   prv_emitPictureSent();
 }
 
@@ -178,7 +182,8 @@ bool Initiation::prv_offerExtendedPicture() {
   offer.fileDescription->append(zeroWidthSpace).append(*uri);
   if (largeUri_) offer.blobId = static_cast<std::int32_t>(*request_.size);
   if (isWithStranger(conversation_, recipient_)) offer.isOuterCircle = true;
-  packetId_ = owner_.blobs->sendFileTransferBlob(offer, recipient_, conversation_, request_.file.ephemeral);
+  packetId_ =
+      owner_.blobs->sendFileTransferBlob(offer, recipient_, conversation_, request_.file.ephemeral);
   if (!packetId_) {
     YUL_LOG(2) << owner_ << ": Can't send file transfer request for fileId=" << fileId_;
   }
@@ -187,7 +192,8 @@ bool Initiation::prv_offerExtendedPicture() {
     return false;
   }
   prv_storePacketId();
-  owner_.records->applyUpdate(identity_, {.state = RecordState::Progressing, .bytesTransferred = size_});
+  owner_.records->applyUpdate(identity_,
+                              {.state = RecordState::Progressing, .bytesTransferred = size_});
   return true;
 }
 
@@ -205,7 +211,8 @@ std::optional<std::string> Initiation::prv_makeLargeUri() try {
   return largeUri_;
 } catch (const yul::crypto::crypto_error& error) {
   YUL_LOG(3) << owner_ << ": Can't create random largeUri: " << error.what();
-  YUL_LOG(3) << owner_ << ": Can't generate new large picture URI for fileId=" << fileId_ << "; failing";
+  YUL_LOG(3) << owner_ << ": Can't generate new large picture URI for fileId=" << fileId_
+             << "; failing";
   prv_fail(AbortReason::GeneralFailure);
   return std::nullopt;
 }

@@ -79,7 +79,8 @@ Result::type Initiation::prv_makeSmallPicture(const img::PictureRules& rules) {
     made.emplace(&rules, small_);
     YUL_LOG(5) << owner_ << ": Cached small picture data for rules=" << &rules;
   } catch (const std::bad_alloc& error) {
-    YUL_LOG(3) << owner_ << ": Insufficient memory to cache small picture data for rules=" << &rules << ": " << error.what();
+    YUL_LOG(3) << owner_ << ": Insufficient memory to cache small picture data for rules=" << &rules
+               << ": " << error.what();
   }
   return Result::Success;
 }

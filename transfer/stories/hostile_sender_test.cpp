@@ -53,7 +53,10 @@ TEST_F(HostileSender, NamesAFileButNeverAFolder) {
       EXPECT_EQ(shown.has("path") ? shown["path"].str() : "",
                 *suggested ? downloads / suggested : "")
           << type << ' ' << name;
-      accept(bob, shown["id"], downloads / "../up");  // an interface that takes the name as it is
+      if (*suggested) {
+        EXPECT_EQ(shown["suggestedFilename"], suggested);
+      }
+      accept(bob, shown["id"], downloads / "../up");
       fails(bob, shown["id"], "AccessDenied");
     }
   }

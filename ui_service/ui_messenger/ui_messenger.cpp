@@ -76,7 +76,8 @@ void UiMessenger::dispatch(const std::string& source, const std::string& text) {
   try {
     const data::JsonReader message(text);
     if (!message.size()) {
-      YUL_LOG(4) << *this << ": Received empty JSON message from=" << source << ": size=" << text.size();
+      YUL_LOG(4) << *this << ": Received empty JSON message from=" << source
+                 << ": size=" << text.size();
       return;
     }
     const auto first = *message.begin();  // others don't count

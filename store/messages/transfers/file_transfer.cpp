@@ -367,9 +367,11 @@ void FileTransfer::toJson(JsonWriter& element) const {
       .add("incoming", isIncoming)
       .add("userUri", user.text())
       .add("contentType", contentType)
-      .add("description", description)
-      .addOptional("suggestedFilename", suggestedFilename)
-      .addOptional("path", path)
+      .add("description", description);
+  // The peer chooses it, and an interface will put it behind a folder.
+  const auto name = std::filesystem::path(suggestedFilename.value_or("")).filename().string();
+  if (!name.empty()) element.add("suggestedFilename", name);
+  element.addOptional("path", path)
       .addOptionalNumber("totalSize", totalSize)
       .addNumber("currentSize", bytesTransferred)
       .add("status", statusName(state));

@@ -72,7 +72,8 @@ void AppRequests::tagClicked(const UiRequest& request) {
     YUL_LOG(6) << owner_ << function
                << "cannot launch application or the application's page in vendmere. Ignoring.";
   } catch (const DbError& error) {
-    YUL_LOG(2) << owner_ << function << "Unable to process " << request.name << " for tpaUri=" << uri << ": " << error.what();
+    YUL_LOG(2) << owner_ << function << "Unable to process " << request.name
+               << " for tpaUri=" << uri << ": " << error.what();
   }
 }
 

@@ -115,8 +115,7 @@ std::optional<std::string> AvatarRequests::prv_recordLarge(std::int64_t registra
   try {
     const auto contact = data::Contact::byRegistrationId(core_.db, registrationId);
     // A picture that was replaced during its download mustn't pass for the new one.
-    if (contact.avatarHash == hash &&
-        core_.avatars.recordLargeAvatar(contact.user, hash, image)) {
+    if (contact.avatarHash == hash && core_.avatars.recordLargeAvatar(contact.user, hash, image)) {
       return core_.avatars.largeAvatarPath(contact.user.id, hash);
     }
   } catch (const data::not_found& error) {
