@@ -43,6 +43,22 @@ struct BusyDay : testing::Test, Day {
     std::cout << step << " steps, " << secrets.count() << " secrets" << std::endl;
   }
 
+  // The application is installed anew, and gets back its account, its groups and its backup.
+  void reinstall(Phone& phone) {
+    phone.kill();
+    std::error_code noBackup;
+    fs::rename(phone.home() / "backup/day.bak", files / "day.bak", noBackup);
+    phone.wipe();
+    fs::create_directory(phone.home() / "backup");
+    fs::rename(files / "day.bak", phone.home() / "backup/day.bak", noBackup);
+    phone.forget();
+    for (const int engine : {0, 1, 2}) seenOn(phone, engine) = {};
+    phone.start();
+    phone.logIn();
+    phone.say(R"({"setupSkip":{"restoreFile":"day.bak"}})");
+    phone.seesGlobal("setupState", R"({"state":"Success"})");
+  }
+
   void stopInTheMiddleOfEverything() {
     bustle(30);
     for (Phone* phone : phones) phone->stop();  // the sanitizers look for what it leaks
@@ -95,13 +111,15 @@ struct BusyDay : testing::Test, Day {
     return std::distance(Files("/proc/" + std::to_string(phone.pid()) + "/fd"), Files());
   }
 
-  // Those that were queued when it stopped, by their names.
+  // Those that were queued when it stopped, by their names; the cancelled ones together.
   static std::map<std::string, int> timersOf(const Phone& phone) {
     std::map<std::string, int> timers;
     forEachLine(phone, [&](const std::string& line) {
       const auto task = line.find("TimerTask[");
       if (task == line.npos || line.find("Loop: Dropping ") == line.npos) return;
-      ++timers[line.substr(line.find(' ', task) + 1)];
+      const bool isCancelled = line.find("Dropping cancelled") != line.npos;
+      const auto name = line.find(' ', task) + 1;
+      ++timers[isCancelled ? "cancelled" : line.substr(name, line.size() - name - 1)];
     });
     return timers;
   }
@@ -124,7 +142,9 @@ TEST_F(BusyDay, WithKillsAndOutagesLeavesSoundDatabasesAndNoSecretInALog) {
     Phone& phone = anybody();
     bustle(dice.below(10));
     if (dice.onceIn(2)) anybody().settle();
-    phone.kill(), ++kills;
+    ++kills;
+    if (stint.isLong() && dice.onceIn(20)) return reinstall(phone);
+    phone.kill();
     phone.start();
   });
   std::cout << kills << " kills, " << outages << " outages" << std::endl;
@@ -138,7 +158,7 @@ TEST_F(BusyDay, WithKillsAndOutagesLeavesSoundDatabasesAndNoSecretInALog) {
 
 TEST_F(BusyDay, WithoutAccidentsPilesNothingUp) {
   constexpr std::size_t connectionsAndTransfers = 25;
-  constexpr int timersOfAName = 60;
+  constexpr int timersOfAName = 300;  // a day sets tens of thousands
   dawn();
   std::map<const Phone*, std::size_t> before;
   for (Phone* phone : phones) before[phone] = descriptorsOf(*phone);

@@ -120,6 +120,20 @@ TEST_F(TimersTest, CancelledOnesNeverRun) {
   EXPECT_EQ(timers.pollTimeout(start), -1);  // the one far off is gone, too
 }
 
+TEST_F(TimersTest, CancelledOnesDoNotPileUpBehindANearerOne) {
+  timers.add(once("near", 1min));
+  std::weak_ptr<TimerTask> first;
+  for (int i = 0; i < 200; ++i) {
+    const auto far = once("far", 24h);
+    if (i == 0) first = far;
+    timers.add(far);
+    far->cancel();
+    runUntil(1ms);
+  }
+  EXPECT_TRUE(first.expired());
+  EXPECT_THAT(runUntil(24h), ElementsAre("near"));
+}
+
 TEST_F(TimersTest, ATaskMayQueueAnEarlierOne) {
   timers.add(
       std::make_shared<TimerTask>([&] { timers.add(once("earlier", 1ms)); }, "", 2ms, start));

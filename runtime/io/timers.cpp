@@ -40,6 +40,7 @@ int Timers::pollTimeout(Clock::time_point now) const {
 }
 
 void Timers::dispatch(Clock::time_point now, const bool& stop) {
+  if (heap_.size() >= sweepAt_) sweep();
   while (!heap_.empty() && !stop) {
     const auto [due, id, task] = heap_.front();
     if (due > now) {
@@ -67,6 +68,17 @@ void Timers::dispatch(Clock::time_point now, const bool& stop) {
     }
     push(task);
   }
+}
+
+// A long timer that is set anew for every message would else leave one task for each.
+void Timers::sweep() {
+  std::vector<Entry> cancelled;  // what they own may want to schedule when it goes
+  for (Entry& entry : std::exchange(heap_, {})) {
+    (entry.task->cancelled_ ? cancelled : heap_).push_back(std::move(entry));
+  }
+  std::make_heap(heap_.begin(), heap_.end());
+  sweepAt_ = std::max(fewestToSweep, 2 * heap_.size());
+  for (const Entry& entry : cancelled) YUL_LOG(7) << name << "Discarding cancelled " << *entry.task;
 }
 
 void Timers::push(std::shared_ptr<TimerTask> task) {

@@ -16,7 +16,8 @@ class Timers {
 
   int pollTimeout(Clock::time_point now) const;  // milliseconds, rounded up; -1 without a task
 
-  // Runs what is due at this time until stop is set, and drops cancelled tasks in front.
+  // Runs what is due at this time until stop is set, and drops cancelled tasks in front; those
+  // behind too, whenever the queue has doubled.
   void dispatch(Clock::time_point now, const bool& stop);
 
  private:
@@ -32,8 +33,11 @@ class Timers {
 
   void push(std::shared_ptr<TimerTask> task);
   void remove(const std::shared_ptr<TimerTask>& task);
+  void sweep();
 
+  static constexpr std::size_t fewestToSweep = 128;
   std::vector<Entry> heap_;
+  std::size_t sweepAt_ = fewestToSweep;
 };
 
 }  // namespace yul::io

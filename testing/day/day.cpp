@@ -17,6 +17,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr std::uint32_t cloudFiles = 0x400;  // a capability
 constexpr char nowhere[] = "127.0.0.1:1";
 
 std::vector<Day::Deed> readDeeds() {
@@ -77,7 +78,9 @@ Day::Day(unsigned seed) : dice(seed), deeds(readDeeds()) {
                                   {"all_proxy", nowhere},
                                   {"no_proxy", "127.0.0.1,localhost"}};
   }
-  bob.options.capabilities = cat.options.capabilities = manualClient;
+  ann.options.capabilities = plainClient | cloudFiles;
+  bob.options.capabilities = manualClient;
+  cat.options.capabilities = manualClient | cloudFiles;
 
   while (contents_["file"].size() < 40000) contents_["file"] += words;
   contents_["note"] = words;

@@ -25,7 +25,8 @@ unsigned firstSeed();  // KMX_SEED, or 1
 std::filesystem::path sourceFolder();
 
 // Ann, Bob and Cat are contacts, with chats, a plain and a protected group and Ann's channel, and
-// do at random what deeds.txt lists. Bob and Cat protect their chats; Ann is shown ads.
+// do at random what deeds.txt lists. Bob and Cat protect their chats; Ann is shown ads;
+// her files and Cat's go through the cloud store.
 class Day : public World {
  public:
   static constexpr char words[] = "confidential", passphrase[] = "APPLE GRAPE";
