@@ -7,7 +7,7 @@
 #include "groups/core/host/profile.h"
 #include "groups/core/members/group_members.h"
 #include "groups/storage/database_manager.h"
-#include "groups/sync/invitations/admission.h"
+#include "groups/sync/invitations/returning_members.h"
 #include "groups/sync/invitations/sent_invitations.h"
 #include "groups/sync/relay/persisted_hvx_connection.h"
 #include "groups/sync/sending/group_sync_sender.h"
@@ -44,7 +44,9 @@ void RecoveryHelper::handleRecoveryStep5(const yul::yul_im::SharedGroupPinUpdate
     at.fail("Restorer's new pin is invalid");
   } else if (const auto group = core_.db.readGroupByServerId(request.groupId)) {
     invitation = core_.invitations.sent->createInvitationForRecovery(*group, restorer);
-    vouched_[{group->uniqueName(), restorer}] = request.memberRegistrationId;
+    if (!invitation.empty() &&
+        !core_.invitations.returning->vouchFor(group->id(), restorer, request.memberRegistrationId))
+      invitation.clear();
   } else {
     YUL_LOG(3) << at << "Cannot find group with ServerGroupId=" << request.groupId;
   }
@@ -63,15 +65,15 @@ void RecoveryHelper::handleRecoveryStep8(const Pin& restorer, const std::string&
 }
 
 // Anybody can send the handshake, and would have any member removed by it.
-bool RecoveryHelper::prv_isInvited(const Pin& restorer, const std::string& uniqueName,
+bool RecoveryHelper::prv_isInvited(const data::Group& group, const Pin& restorer,
                                    std::int64_t registrationId) const {
-  const auto vouched = vouched_.find({uniqueName, restorer});
-  if (vouched != vouched_.end() && vouched->second != registrationId) return false;
+  if (!core_.invitations.returning->isVouchedFor(group.id(), restorer, registrationId))
+    return false;
   std::vector<data::GroupInvitationSent> sent;
   core_.db.getSentInvitationRecords(sent);
   return registrationId != core_.profile.registrationId &&
          std::ranges::any_of(sent, [&](const auto& invitation) {
-           return invitation.isForRestore && invitation.groupName == uniqueName &&
+           return invitation.isForRestore && invitation.groupName == group.uniqueName() &&
                   invitation.invitee == utils::Uri(restorer);
          });
 }
@@ -83,7 +85,7 @@ bool RecoveryHelper::prv_handleRecoveryStep8(const Pin& restorer, const std::str
   if (restorer == Pin()) return at.fail("Invalid restorer pin");
   const auto group = core_.db.getGroup(uniqueName);
   if (!group) return at.fail("Cannot find group");
-  if (!prv_isInvited(restorer, uniqueName, registrationId))
+  if (!prv_isInvited(*group, restorer, registrationId))
     return at.fail("The server has asked for no such recovery");
   Pin oldPin = core_.db.findPinByRegistrationId(group->id(), registrationId);
   if (oldPin == Pin()) {
@@ -103,8 +105,8 @@ void RecoveryHelper::prv_deleteGroupMember(const data::Group& group, const Pin& 
   constexpr utils::LogPrefix at{logName, "::prv_deleteGroupMember: "};
   YUL_LOG(5) << at << "(RECOVERY Step 8) kick old member out of the group: " << group
              << " Old pin=" << oldPin << " New pin=" << newPin;
-  core_.invitations.admission->noteReturningMember(group, newPin,
-                                                   core_.db.isMemberAdmin(group.id(), oldPin));
+  core_.invitations.returning->noteRemoval(group.id(), newPin,
+                                           core_.db.isMemberAdmin(group.id(), oldPin));
   core_.groups.members->deleteGroupMember(group, oldPin, false);
   YUL_LOG(6) << at << "delete locally and propagate";
 

@@ -4,7 +4,6 @@
 #include <map>
 #include <memory>
 #include <string>
-#include <utility>
 
 #include "groups/forward.h"
 #include "groups/sync/backup/backup_manager.h"
@@ -31,15 +30,13 @@ class RecoveryHelper : public yul::Concern<BackupManager> {
 
   bool prv_handleRecoveryStep8(const Pin& restorer, const std::string& uniqueName,
                                std::int64_t registrationId);
-  bool prv_isInvited(const Pin& restorer, const std::string& uniqueName,
+  bool prv_isInvited(const data::Group& group, const Pin& restorer,
                      std::int64_t registrationId) const;
   void prv_deleteGroupMember(const data::Group& group, const Pin& oldPin, const Pin& newPin);
   void prv_kickDeliveryCallback(const std::string& id);
   void prv_sendRecoveryStep8Response(const Pin& restorer, const std::string& uniqueName,
                                      bool proceed);
 
-  // For whom the server has vouched in this run: registration ids by group and new PIN.
-  std::map<std::pair<std::string, Pin>, std::int64_t> vouched_;
   std::map<std::uint32_t, Kick> kicks_;  // that no member has confirmed yet
   std::uint32_t nextKickId_ = 1;
 };

@@ -136,7 +136,9 @@ std::optional<Restorer::State::type> Restorer::prv_takeResponse(
   }
   auto invitation = prv_decodeImplicitInvitation(response.invitation.value_or(""));
   if (invitation && !prv_makeRoomFor(*invitation, id)) return {};
-  if (!invitation || !core_.db.addGroupInvitation(*invitation)) {
+  // The answer to the handshake finds its restore by that name.
+  if (!invitation || !core_.db.updateGroupRestoreName(id, invitation->groupName) ||
+      !core_.db.addGroupInvitation(*invitation)) {
     at.fail("Unable to decode and persist invitation for ServerGroupId=", id);
     return State::RecoveryFailedSuggestManualRetry;
   }
@@ -145,7 +147,6 @@ std::optional<Restorer::State::type> Restorer::prv_takeResponse(
   core_.server.sendSharedGroupRecoveryPeerHandshake(
       invitation->inviterPin, false, proxy::MessageSender::HandshakeAction::RecoveryJoinInitiated,
       invitation->groupName, core_.profile.registrationId);
-  core_.db.updateGroupRestoreName(id, invitation->groupName);
   return State::NegotiatingReEntryWithDevice;
 }
 

@@ -6,6 +6,7 @@
 #include "groups/storage/database_manager.h"
 #include "groups/sync/invitations/invitation_data.h"
 #include "groups/sync/invitations/rejections.h"
+#include "groups/sync/invitations/returning_members.h"
 #include "groups/sync/invitations/sent_invitations.h"
 #include "groups/sync/keys/key_manager.h"
 #include "groups/sync/keys/speke_data.h"
@@ -21,7 +22,6 @@ using namespace msg::kgxk;
 using database::Record;
 using sync::OpType;
 using Reason = Rejections::Reason;
-using To = sync::GroupSyncSender::To;
 
 constexpr auto joining = operation("::prv_processJoin: ");
 
@@ -61,7 +61,7 @@ bool Admission::prv_admit(Invitation& invitation, const Pin& joiner, const JoinM
   if (!group)
     return at.fail("couldn't find group=", core_.db.getHashedName(invitation.groupName, true));
   const bool isMember = core_.db.hasGroupMemberRecord(group->id(), joiner);
-  const bool returns = prv_getRestoreMemberFlag(group->id(), joiner).has_value();
+  const bool returns = owner_.returning->getRestoreMemberFlag(group->id(), joiner).has_value();
   if (isMember) YUL_LOG(7) << at << "member record found - existing member was manually reinvited";
   if (returns) YUL_LOG(7) << at << "member indicator record found - existing member is restoring";
   if (!isMember && !returns && !core_.groups.getRemainingMemberCapacity(group->id())) {
@@ -96,20 +96,9 @@ bool Admission::prv_admit(Invitation& invitation, const Pin& joiner, const JoinM
   return true;
 }
 
-void Admission::noteReturningMember(const data::Group& group, const Pin& joiner, bool wasAdmin) {
-  // When he tries a second time, the first has taken his rights already.
-  wasAdmin = wasAdmin || prv_getRestoreMemberFlag(group.id(), joiner).value_or(false);
-  const Record indicator(joiner.text(), wasAdmin ? "1" : "0");
-  if (core_.syncSender.processRecord(group.id(), tables::restoreMember, indicator, OpType::Update,
-                                     To::Nobody))
-    return;
-  joining.fail("Unable to persist member indicator for rejoining member. ",
-               "Won't be able to restore admin rights");
-}
-
 void Admission::prv_kick(const data::Group& group, const Pin& joiner, std::int64_t rowId) {
   const std::string id = std::to_string(rowId);
-  noteReturningMember(group, joiner, core_.db.isMemberAdmin(group.id(), joiner));
+  owner_.returning->noteRemoval(group.id(), joiner, core_.db.isMemberAdmin(group.id(), joiner));
   core_.groups.members->deleteGroupMember(group, joiner, false);
   auto queue = core_.syncSender.createSyncQueue(group);
   queue.addKey(tables::groupMembers, joiner.text());
@@ -224,7 +213,7 @@ bool Admission::processJoinerKeyConfirmation(const Pin& joiner, const std::strin
 
 void Admission::prv_welcome(const data::Group& group, const Pin& joiner) {
   using Mode = sync::TableTransfer::ShareMode;
-  const bool isAdmin = prv_restoreAdminRights(group.id(), joiner);
+  const bool isAdmin = owner_.returning->restoreAdminRights(group.id(), joiner);
   prv_sendMemberDisplayInfo(group, joiner);
   core_.inactiveMembers.memberReady(group, joiner, isAdmin, true);
   core_.syncSender.tableTransfer->sendGroupTables(group, joiner,
@@ -284,30 +273,6 @@ void Admission::onKeysDelivered(const utils::PinSet& delivered, const std::strin
   } catch (const sync::exception& error) {
     YUL_LOG(3) << at << error.what();
   }
-}
-
-std::optional<bool> Admission::prv_getRestoreMemberFlag(std::uint32_t groupId, const Pin& joiner) {
-  const auto record = core_.db.getRecord(groupId, tables::restoreMember, joiner.text());
-  if (!record) return {};
-  return record->text() && utils::toNumberOr(*record->text(), 0u) == 1;
-}
-
-bool Admission::prv_restoreAdminRights(std::uint32_t groupId, const Pin& joiner) {
-  constexpr auto at = operation("::prv_restoreAdminRights: ");
-  const auto wasAdmin = prv_getRestoreMemberFlag(groupId, joiner);
-  if (!wasAdmin) {
-    YUL_LOG(6) << at << "no indicator record found";
-    return false;
-  }
-  if (*wasAdmin) {
-    YUL_LOG(5) << at << " restoring admin rights to member with pin=" << joiner
-               << " in group=" << groupId;
-    core_.syncSender.processRecord(groupId, tables::admin, Record(keys::admin(joiner), ""),
-                                   OpType::Update, To::AllMembers);
-  }
-  core_.syncSender.processRecord(groupId, tables::restoreMember, Record(joiner.text()),
-                                 OpType::Delete, To::Nobody);
-  return *wasAdmin;
 }
 
 }  // namespace kgx::invite

@@ -29,9 +29,6 @@ class Admission : public yul::Concern<InvitationManager> {
   // These members have a joiner's keys; now he may hear of them.
   void onKeysDelivered(const utils::PinSet& delivered, const std::string& groupAndJoiner);
 
-  // Notes for somebody who is going to join again whether he was an admin.
-  void noteReturningMember(const data::Group& group, const Pin& joiner, bool wasAdmin);
-
  private:
   using Invitation = data::GroupInvitationSent;
 
@@ -40,8 +37,6 @@ class Admission : public yul::Concern<InvitationManager> {
   bool prv_sendInviterKeyConfirmation(Invitation& invitation);
   void prv_welcome(const data::Group& group, const Pin& joiner);
   void prv_sendMemberDisplayInfo(const data::Group& group, const Pin& joiner);
-  std::optional<bool> prv_getRestoreMemberFlag(std::uint32_t groupId, const Pin& joiner);
-  bool prv_restoreAdminRights(std::uint32_t groupId, const Pin& joiner);
 
   std::map<std::int64_t, std::shared_ptr<yul::io::TimerTask>> kicks_;  // by the invitation's row
 };

@@ -9,6 +9,7 @@
 #include "groups/sync/invitations/qr_codes.h"
 #include "groups/sync/invitations/received_invitations.h"
 #include "groups/sync/invitations/rejections.h"
+#include "groups/sync/invitations/returning_members.h"
 #include "groups/sync/invitations/sent_invitations.h"
 #include "groups/sync/relay/persisted_hvx_connection.h"
 
@@ -22,6 +23,7 @@ InvitationManager::InvitationManager(Neighbours neighbours, Options options)
       codes(std::make_unique<QRCodes>(*this, core_)),
       joining(std::make_unique<Joining>(*this, core_)),
       admission(std::make_unique<Admission>(*this, core_)),
+      returning(std::make_unique<ReturningMembers>(*this, core_)),
       rejections(std::make_unique<Rejections>(*this, core_)) {
   utils::ServiceProfiler profiler("InvitationManager");
   prv_listen();

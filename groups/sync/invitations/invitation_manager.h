@@ -15,6 +15,7 @@ struct OutgoingEmailInvitation;
 class QRCodes;
 class ReceivedInvitations;
 class Rejections;
+class ReturningMembers;
 class SentInvitations;
 
 // Brings somebody into a group. Both sides prove that they know the invitation's secret, or the
@@ -78,6 +79,7 @@ class InvitationManager {
   const std::unique_ptr<QRCodes> codes;                 // either, through a camera
   const std::unique_ptr<Joining> joining;               // stages 2 and 4
   const std::unique_ptr<Admission> admission;           // stages 3 and 5
+  const std::unique_ptr<ReturningMembers> returning;    // their rights, during those
   const std::unique_ptr<Rejections> rejections;         // of either side
 };
 

@@ -8,6 +8,7 @@
 #include "groups/core/members/group_members.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/invitations/invitation_data.h"
+#include "groups/sync/invitations/returning_members.h"
 #include "groups/sync/keys/speke_data.h"
 #include "groups/sync/server/message_sender.h"
 #include "groups/sync/wire/cmime.h"
@@ -120,7 +121,8 @@ std::optional<Invitation> SentInvitations::sendInvitationByPin(const data::Group
     refusal = "can't invite self";
   } else if (!secret.ofCode.empty() && !secret.question.empty()) {
     refusal = "either QR secret or security question can be set; not both.";
-  } else if (!prv_createInviteData(group, invitation, secret)) {
+  } else if (!owner_.returning->forget(group.id(), invitee) ||
+             !prv_createInviteData(group, invitation, secret)) {
     refusal = "creating invite data failed.";
   }
   if (refusal) return failed.fail(refusal), std::nullopt;
@@ -255,7 +257,9 @@ std::optional<Invitation> SentInvitations::prv_makeVariant(Invitation variant, c
     variant.timeToLive = invitationLifetime;
   }
   variant.invitee = Uri(joiner);
-  const bool stored = core_.db.addGroupInvitation(variant);
+  const bool stored =
+      owner_.returning->forget(data::Group::getGroupIdFromUri(variant.groupUri), joiner) &&
+      core_.db.addGroupInvitation(variant);
   YUL_LOG(stored ? 6 : 2) << findingSent << (stored ? "persisted" : "failed to persist")
                           << " variant invId=" << variant.invitationId
                           << ", variantId=" << variant.variantId << ", remote pin=" << joiner;

@@ -1,5 +1,7 @@
 #include "groups/sync/receiving/member_info_records.h"
 
+#include <algorithm>
+
 #include "groups/common/files.h"
 #include "groups/common/record_names.h"
 #include "groups/core/contacts/contact_updates.h"
@@ -60,10 +62,14 @@ bool MemberInfoRecords::validateMemberInfo(const ReceivedRecord& in) {
   YUL_LOG(6) << logName << validating << "Incoming RegId=" << id
              << " for PIN=" << utils::escape(in.record.key);
 
+  // Of the user, this device knows better than any member.
+  const Pin claimant = memberOf(in.record), &user = core_.profile.pin;
+  const bool isUsersId = static_cast<std::int64_t>(id) == core_.profile.registrationId;
+  if (claimant == user && !isUsersId) return false;
+
   std::vector<Record> records;
   core_.db.getRecords(in.groupId, TableId::MemberInfo, records);
-  const Pin claimant = memberOf(in.record);
-  utils::PinSet rivals;
+  utils::PinSet holders;
   const Record* newest = nullptr;
   for (const auto& record : records) {
     if (!record.key.ends_with("/R") || !record.bytes() || utils::toUint64(*record.bytes()) != id)
@@ -71,29 +77,32 @@ bool MemberInfoRecords::validateMemberInfo(const ReceivedRecord& in) {
     const Pin holder = memberOf(record);
     YUL_LOG(6) << logName << validating << "Existing PIN=" << holder
                << " located for incoming RegId.";
-    if (holder != claimant) rivals.add(holder);
+    holders.add(holder);
     if (!newest || newest->time < record.time) newest = &record;
   }
-  if (rivals.pins().empty()) {
+  if (std::ranges::all_of(holders.pins(), [&](const Pin& holder) { return holder == claimant; })) {
     YUL_LOG(6) << logName << validating
                << (newest ? "Incoming record same as only existing record."
                           : "No existing instances found.  No cleanupRequired.");
     return true;
   }
 
-  YUL_LOG(5) << logName << validating << rivals.pins().size()
+  YUL_LOG(5) << logName << validating << holders.pins().size()
              << " instance(s) found.  Cleanup will take place";
   Pin winner = claimant;
-  if (in.sender == claimant) {
+  if (isUsersId) {
+    winner = user;
+  } else if (in.sender == claimant) {
     YUL_LOG(6) << logName << validating << "Sender is sending their own RegId.";
   } else if (newest->time >= in.record.time) {
     winner = memberOf(*newest);
     YUL_LOG(5) << logName << validating
                << "Incoming record is not most recent.  Newest is pin=" << winner;
   }
-  rivals.add(claimant);
-  rivals.remove(winner);
-  return prv_purge(in.groupId, rivals) && winner == claimant;
+  holders.add(claimant);
+  holders.remove(winner);
+  holders.remove(user);
+  return prv_purge(in.groupId, holders) && winner == claimant;
 }
 
 bool MemberInfoRecords::prv_purge(std::uint32_t groupId, const utils::PinSet& members) {

@@ -17,7 +17,7 @@ class MemberInfoRecords : public yul::Concern<GroupSyncReceiver> {
   ~MemberInfoRecords();
 
   // Before a registration id is stored. It belongs to one member only: the others who have it are
-  // removed, and false says that the record's member is one of them.
+  // removed, but never the user. False: the record is refused.
   bool validateMemberInfo(const ReceivedRecord& in);
   bool handleMemberInfoMessage(const ReceivedRecord& in);
 
