@@ -68,7 +68,7 @@ void Restorer::handleRecoveryStep3(const SharedGroupMembershipResponse& response
     }
     YUL_LOG(6) << at << "Sending listAdd GroupRestore for ServerGroupId=" << id;
     core_.ui.sendList(ListKind::listAdd, created.emplace_back(*restore));
-    prv_watchForStalls();
+    prv_scheduleStalledRestoresReset();
   }
   if (created.empty()) {
     YUL_LOG(5) << at << "SharedGroupMembershipResponse returned with no groups to restore."
@@ -103,7 +103,7 @@ void Restorer::retryRecoveryStep3(const std::string& serverGroupId) {
     return;
   }
   prv_updateGroupRestore(*restore, State::SharedGroupRecoveryRequestSent);
-  prv_watchForStalls();
+  prv_scheduleStalledRestoresReset();
 }
 
 void Restorer::handleRecoveryStep7(const SharedGroupRecoveryResponse& response) {
@@ -112,7 +112,10 @@ void Restorer::handleRecoveryStep7(const SharedGroupRecoveryResponse& response) 
              << " ServerGroupId=" << id << " Result=" << response.resultCode
              << " RequestId=" << response.requestId.value_or(0);
   auto restore = core_.db.getGroupRestore(id);  // the user may have given it up
-  if (!restore) return void(step7.fail("failed to retrieve ServerGroupId=", id));
+  if (!restore) {
+    YUL_LOG(2) << logName << "::prv_updateGroupRestore failed to retrieve ServerGroupId=" << id;
+    return;
+  }
   if (const auto state = prv_takeResponse(id, response)) prv_updateGroupRestore(*restore, *state);
 }
 
@@ -197,6 +200,12 @@ void Restorer::handleRecoveryStep9(const Pin& responder, bool proceed,
   constexpr auto& at = step9;
   YUL_LOG(4) << at << "(RECOVERY Step 9) Received SharedGroupRecoveryPeerHandshake: Responder pin="
              << responder << " Proceed=" << proceed << " RegId=" << registrationId;
+  YUL_LOG(6) << at
+             << (proceed
+                     ? "Received Handshake Proceed message, re-joining group: "
+                     : "Received Handshake Refused message, inviting device was unable to delete"
+                       " old group member for recovery process in group ")
+             << utils::escape(uniqueName);
   const auto invitation = core_.db.getGroupInvitationByGroupName(uniqueName, true);
   if (!invitation || !invitation->isForRestore || invitation->inviterPin != responder) {
     YUL_LOG(3) << at << "Unable to find invitation for group";
@@ -212,8 +221,6 @@ void Restorer::handleRecoveryStep9(const Pin& responder, bool proceed,
 
 std::optional<Restorer::State::type> Restorer::prv_proceed(const GroupInvitation& invitation) {
   constexpr auto& at = step9;
-  YUL_LOG(6) << at
-             << "Received Handshake Proceed message, re-joining group: " << invitation.groupName;
   if (const auto group = core_.db.getGroup(invitation.groupName)) {
     if (!group->availability()) {
       YUL_LOG(5) << at << "Group already exists; aborting recovery";
@@ -240,8 +247,6 @@ std::optional<Restorer::State::type> Restorer::prv_proceed(const GroupInvitation
 
 std::optional<Restorer::State::type> Restorer::prv_giveUp(const GroupInvitation& invitation) {
   constexpr auto& at = step9;
-  YUL_LOG(6) << at << "Received Handshake Refused message, inviting device was unable to delete"
-             << " old group member for recovery process in group " << invitation.groupName;
   if (invitation.status != GroupInvitation::Status::New) {
     YUL_LOG(5) << at << "We received a HANDSHAKE_REFUSED, but we already accepted an invitation."
                << " Duplicate recoveries/invites are running for this group, so ignore"

@@ -51,9 +51,9 @@ class Restorer : public yul::Concern<BackupManager> {
   void prv_updateGroupRestore(data::GroupRestore& restore, State::type state);
   bool prv_deleteGroupRestore(const std::string& serverGroupId);
 
-  void prv_watchForStalls();  // of one that has just begun
-  void prv_watchForStalls(const Restores& restores, std::uint64_t now);
-  void prv_scheduleReset(std::uint64_t delay);
+  void prv_scheduleStalledRestoresReset();  // of one that has just begun
+  void prv_scheduleStalledRestoresReset(const Restores& restores, std::uint64_t now);
+  void prv_startResetTimer(std::uint64_t delay);
   void prv_resetStalledRestores();
 
   std::shared_ptr<yul::io::TimerTask> resetTimer_;

@@ -22,6 +22,16 @@ bool isInProgress(const GroupRestore& restore) {
          restore.state == GroupRestore::State::NegotiatingReEntryWithDevice;
 }
 
+// Its time, and none after now.
+std::optional<std::uint64_t> findOldestInProgressRestore(const Restorer::Restores& restores,
+                                                         std::uint64_t now) {
+  std::optional<std::uint64_t> oldest;
+  for (const auto& restore : restores) {
+    if (isInProgress(restore)) oldest = std::min(oldest.value_or(now), restore.timestamp);
+  }
+  return oldest;
+}
+
 }  // namespace
 
 Restorer::~Restorer() {
@@ -62,28 +72,24 @@ bool Restorer::getGroupRestores(Restores& restores) {
   if (!core_.db.resetAllStalledRestores(stalledRestoreTimeout, now) ||
       !core_.db.listRestorableGroups(restores))
     return false;
-  prv_watchForStalls(restores, now);
+  prv_scheduleStalledRestoresReset(restores, now);
   return true;
 }
 
-void Restorer::prv_watchForStalls() {
-  if (!resetTimer_) return prv_scheduleReset(stalledRestoreTimeout);
+void Restorer::prv_scheduleStalledRestoresReset() {
+  if (!resetTimer_) return prv_startResetTimer(stalledRestoreTimeout);
   YUL_LOG(5) << scheduling << "timer already scheduled";
 }
 
-void Restorer::prv_watchForStalls(const Restores& restores, std::uint64_t now) {
+void Restorer::prv_scheduleStalledRestoresReset(const Restores& restores, std::uint64_t now) {
   if (const auto timer = std::exchange(resetTimer_, nullptr)) timer->cancel();
-  std::optional<std::uint64_t> oldest;
-  for (const auto& restore : restores) {
-    if (isInProgress(restore)) oldest = std::min(oldest.value_or(now), restore.timestamp);
-  }
-  if (oldest)
-    return prv_scheduleReset(std::max(*oldest + stalledRestoreTimeout, now) - now +
-                             resetTimerSlack);
+  if (const auto oldest = findOldestInProgressRestore(restores, now))
+    return prv_startResetTimer(std::max(*oldest + stalledRestoreTimeout, now) - now +
+                               resetTimerSlack);
   YUL_LOG(5) << scheduling << (restores.empty() ? "no restores" : "no in-progress restores");
 }
 
-void Restorer::prv_scheduleReset(std::uint64_t delay) {
+void Restorer::prv_startResetTimer(std::uint64_t delay) {
   YUL_LOG(5) << scheduling << "reset timer scheduled " << delay << " ms from now";
   resetTimer_ = core_.loop.schedule(
       [this] { yul::guarded(logName, [this] { prv_resetStalledRestores(); }); },
@@ -98,7 +104,7 @@ void Restorer::prv_resetStalledRestores() {
     if (isInProgress(restore) && restore.timestamp + stalledRestoreTimeout < now)
       prv_updateGroupRestore(restore, State::RecoveryFailedSuggestManualRetry);
   }
-  prv_watchForStalls(restores, now);
+  prv_scheduleStalledRestoresReset(restores, now);
 }
 
 }  // namespace kgx::core

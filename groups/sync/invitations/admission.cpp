@@ -34,8 +34,7 @@ Admission::~Admission() {
 bool Admission::processJoin(const Pin& joiner, const std::string& groupName,
                             const JoinMessage& message) {
   constexpr auto& at = joining;
-  YUL_LOG(5) << at << " (STAGE 3a) group=" << core_.db.getHashedName(groupName, true)
-             << " pin=" << joiner;
+  YUL_LOG(5) << at << " (STAGE 3a) group=" << owner_.groupLogName(groupName) << " pin=" << joiner;
   auto invitation = owner_.sent->getGroupInvitationSent(message.invitationId, joiner, true);
   const bool expired = invitation && invitation->hasExpired(utils::nowMs());
   if (invitation) {
@@ -46,7 +45,7 @@ bool Admission::processJoin(const Pin& joiner, const std::string& groupName,
     if (!core_.db.updateGroupInvitationNumberOfTries(*invitation))
       return at.fail("unable to update GroupInvitationSent numTries");
     if (mayTry && !expired) return prv_admit(*invitation, joiner, message);
-    if (expired) owner_.sent->removeAndInformUi(*invitation);
+    if (expired) owner_.sent->removeSentGroupInvitationAndInformUI(*invitation);
   }
   YUL_LOG(5) << at << "rejecting, invitation has expired expired=" << int{expired}
              << " invId=" << message.invitationId;
@@ -58,8 +57,7 @@ bool Admission::processJoin(const Pin& joiner, const std::string& groupName,
 bool Admission::prv_admit(Invitation& invitation, const Pin& joiner, const JoinMessage& message) {
   constexpr auto& at = joining;
   const auto group = core_.db.getGroup(invitation.groupName);
-  if (!group)
-    return at.fail("couldn't find group=", core_.db.getHashedName(invitation.groupName, true));
+  if (!group) return at.fail("couldn't find group=", owner_.groupLogName(invitation.groupName));
   const bool isMember = core_.db.hasGroupMemberRecord(group->id(), joiner);
   const bool returns = owner_.returning->getRestoreMemberFlag(group->id(), joiner).has_value();
   if (isMember) YUL_LOG(7) << at << "member record found - existing member was manually reinvited";
@@ -68,7 +66,7 @@ bool Admission::prv_admit(Invitation& invitation, const Pin& joiner, const JoinM
     YUL_LOG(5) << at << "group is full";
     owner_.rejections->sendRejectionMessage(joiner, invitation.groupName, Reason::GroupFull,
                                             message.invitationId);
-    owner_.sent->removeAndInformUi(invitation);
+    owner_.sent->removeSentGroupInvitationAndInformUI(invitation);
     return false;
   }
 
@@ -80,7 +78,7 @@ bool Admission::prv_admit(Invitation& invitation, const Pin& joiner, const JoinM
   invitation.isLegacy = !message.isCurrent;
   if (!core_.db.updateGroupInvitation(invitation)) {
     at.fail("failed to update invitation data with invId=", invitation.invitationId);
-    owner_.sent->removeAndInformUi(invitation);
+    owner_.sent->removeSentGroupInvitationAndInformUI(invitation);
     return false;
   }
   if (!isMember) return prv_sendInviterKeyConfirmation(invitation);
@@ -90,7 +88,7 @@ bool Admission::prv_admit(Invitation& invitation, const Pin& joiner, const JoinM
   if (returns) {
     YUL_LOG(3) << at << " member and indicator records were both "
                << "found - invalid state for rejoining member, removing member from group="
-               << core_.db.getHashedName(invitation.groupName, true);
+               << owner_.groupLogName(invitation.groupName);
   }
   prv_kick(*group, joiner, invitation.rowId);
   return true;
@@ -107,11 +105,11 @@ void Admission::prv_kick(const data::Group& group, const Pin& joiner, std::int64
   queue.process();
   if (kicks_.contains(rowId)) return;
   kicks_[rowId] = core_.loop.schedule(
-      [this, id] { yul::guarded(owner_.logName, [&] { onKickDelivered({}, id); }); },
+      [this, id] { yul::guarded(owner_.logName, [&] { kickDeliveryCallback({}, id); }); },
       "KickDeliveryTimeout", owner_.options.kickDelay);
 }
 
-void Admission::onKickDelivered(const utils::PinSet& delivered, const std::string& rowId) {
+void Admission::kickDeliveryCallback(const utils::PinSet& delivered, const std::string& rowId) {
   constexpr auto at = operation("::prv_kickDeliveryCallback: ");
   YUL_LOG(6) << at << rowId;
   const auto kick = kicks_.find(utils::toNumberOr<std::uint64_t>(rowId, 0));
@@ -129,9 +127,17 @@ void Admission::onKickDelivered(const utils::PinSet& delivered, const std::strin
 }
 
 bool Admission::prv_sendInviterKeyConfirmation(Invitation& invitation) {
-  constexpr auto at = operation("::prv_createInviterKeyConf: ");
   if (const auto kick = kicks_.extract(invitation.rowId)) kick.mapped()->cancel();
   const Pin joiner = invitation.invitee.getPin();
+  InviterKeyConfirmationMessage message;
+  return prv_createInviterKeyConf(invitation, joiner, message) &&
+         sendKeyMessage(core_.kgxk, joiner, OutgoingKgxkMessage(invitation.groupName, message), {});
+}
+
+// Also stores the confirmation that is expected in return.
+bool Admission::prv_createInviterKeyConf(Invitation& invitation, const Pin& joiner,
+                                         InviterKeyConfirmationMessage& message) {
+  constexpr auto at = operation("::prv_createInviterKeyConf: ");
   const auto group = core_.db.getGroupByUri(invitation.groupUri);
   if (!group) return at.fail("cannot load group ", invitation.groupUri);
   YUL_LOG(5) << at << "(STAGE 3b) group=" << *group << " pin=" << joiner
@@ -141,8 +147,8 @@ bool Admission::prv_sendInviterKeyConfirmation(Invitation& invitation) {
     return at.fail(" null keyPair: isLegacy=", int{&speke == &invitation.localLegacySpekeKeys},
                    " Invitee=", invitation.invitee);
   }
-  auto key = crypto::SpekeData(*speke, core_.crypto)
-                 .calculateSharedKey(invitation.remotePasswordPublicKey);
+  auto key =
+      crypto::SpekeData(speke, core_.crypto).calculateSharedKey(invitation.remotePasswordPublicKey);
   if (!key) return false;
   const auto own = core_.keyManager.getMemberKey(group->id(), core_.profile.pin);
   if (!own || own->signingKey.empty() || own->encryptionKey.empty())
@@ -164,23 +170,22 @@ bool Admission::prv_sendInviterKeyConfirmation(Invitation& invitation) {
   if (!proof || !expected) return at.fail(proof ? "Cannot calculate y_A" : "Cannot calculate x_A");
   invitation.remoteKeyConfirmation = *expected;
   if (!core_.db.updateGroupInvitation(invitation)) {
-    owner_.sent->removeAndInformUi(invitation);
+    owner_.sent->removeSentGroupInvitationAndInformUI(invitation);
     return at.fail("cannot update invitation data invId=", invitation.invitationId);
   }
   YUL_LOG(6) << at << "invitation group=" << invitation.groupName
              << " invId=" << invitation.invitationId;
-  const InviterKeyConfirmationMessage message{
-      invitation.invitationId,   speke->publicKey, own->signingKey,
-      own->encryptionKey,        *proof,           invitation.nonce,
-      exchange.encryptedGroupKey};
-  return sendKeyMessage(core_.kgxk, joiner, OutgoingKgxkMessage(invitation.groupName, message), {});
+  message = {invitation.invitationId,   speke->publicKey, own->signingKey,
+             own->encryptionKey,        *proof,           invitation.nonce,
+             exchange.encryptedGroupKey};
+  return true;
 }
 
 bool Admission::processJoinerKeyConfirmation(const Pin& joiner, const std::string& groupName,
                                              const JoinerKeyConfirmationMessage& message) {
   constexpr auto at = operation("::prv_processJoinerKeyConfirmation: ");
-  YUL_LOG(5) << at << "(STAGE 5a) group=" << core_.db.getHashedName(groupName, true)
-             << " pin=" << joiner << " invId=" << message.invitationId;
+  YUL_LOG(5) << at << "(STAGE 5a) group=" << owner_.groupLogName(groupName) << " pin=" << joiner
+             << " invId=" << message.invitationId;
   const auto invitation = owner_.sent->getGroupInvitationSent(message.invitationId, joiner, false);
   if (!invitation) return at.fail("cannot find invitation");
   const auto group = core_.db.getGroupByUri(invitation->groupUri);
@@ -190,11 +195,11 @@ bool Admission::processJoinerKeyConfirmation(const Pin& joiner, const std::strin
     at.fail("remote confirmation key does not match");
     if (!invitation->numTries) {
       YUL_LOG(5) << at << "retries maximum reached - deleting invitation";
-      owner_.sent->removeAndInformUi(*invitation);
+      owner_.sent->removeSentGroupInvitationAndInformUI(*invitation);
     }
     return false;
   }
-  if (!owner_.sent->removeAndInformUi(*invitation))
+  if (!owner_.sent->removeSentGroupInvitationAndInformUI(*invitation))
     at.fail("failed to remove invitation with invId=", message.invitationId);
   if (core_.db.isMemberInGroup(group->id(), joiner)) return at.fail("member already in group");
 
@@ -250,7 +255,8 @@ void Admission::prv_sendMemberDisplayInfo(const data::Group& group, const Pin& j
   }
 }
 
-void Admission::onKeysDelivered(const utils::PinSet& delivered, const std::string& groupAndJoiner) {
+void Admission::keyDistributionCallback(const utils::PinSet& delivered,
+                                        const std::string& groupAndJoiner) {
   constexpr auto at = operation("::prv_keyDistributionCallback ");
   if (delivered.pins().empty()) {
     YUL_LOG(3) << at << "no destinations";

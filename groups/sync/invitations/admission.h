@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "groups/forward.h"
@@ -25,9 +24,9 @@ class Admission : public yul::Concern<InvitationManager> {
 
   // A joiner who still counts as a member is removed first. Without PINs: the wait for that is
   // over.
-  void onKickDelivered(const utils::PinSet& delivered, const std::string& rowId);
+  void kickDeliveryCallback(const utils::PinSet& delivered, const std::string& rowId);
   // These members have a joiner's keys; now he may hear of them.
-  void onKeysDelivered(const utils::PinSet& delivered, const std::string& groupAndJoiner);
+  void keyDistributionCallback(const utils::PinSet& delivered, const std::string& groupAndJoiner);
 
  private:
   using Invitation = data::GroupInvitationSent;
@@ -35,6 +34,8 @@ class Admission : public yul::Concern<InvitationManager> {
   bool prv_admit(Invitation& invitation, const Pin& joiner, const msg::kgxk::JoinMessage& message);
   void prv_kick(const data::Group& group, const Pin& joiner, std::int64_t rowId);
   bool prv_sendInviterKeyConfirmation(Invitation& invitation);
+  bool prv_createInviterKeyConf(Invitation& invitation, const Pin& joiner,
+                                msg::kgxk::InviterKeyConfirmationMessage& message);
   void prv_welcome(const data::Group& group, const Pin& joiner);
   void prv_sendMemberDisplayInfo(const data::Group& group, const Pin& joiner);
 

@@ -83,7 +83,9 @@ std::optional<std::string> Exchange::calculateKeyConfirmation(std::string_view k
              << "\nGroup Name: " << invitation.groupName
              << "\nInviter pin=" << invitation.inviterPin
              << "\nInvitation Id: " << invitation.invitationId << "\nJoiner pin=" << joinerPin
-             << "\nFlow: " << static_cast<int>(flow) << "\nShared Key: *sensitive*";
+             << "\ns_A: *sensitive*\ns_B: *sensitive*\nd_A: *sensitive*\nd_B: *sensitive*"
+             << "\ne_A: *sensitive*\ne_B: *sensitive*\nFlow: " << static_cast<int>(flow)
+             << "\nShared Key: *sensitive*\nDataBuffer: *sensitive*\nDigest: *sensitive*";
   return crypto::calculateMessageDigest(key, input.bytes());
 }
 

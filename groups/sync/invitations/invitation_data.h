@@ -20,6 +20,11 @@ constexpr utils::LogPrefix operation(const char* name) {
 inline constexpr std::uint64_t invitationLifetime = 604800000;  // milliseconds
 inline constexpr char passphraseQuestion[] = "passphrase";      // of a protected group
 
+// What the log shows of the key pairs of a password.
+inline constexpr char hiddenSpekeKeys[] =
+    "\nPublic Speke: *sensitive*\nPrivate Speke: *sensitive*"
+    "\nPublic Legacy Speke: *sensitive*\nPrivate Legacy Speke: *sensitive*";
+
 // An invitation on its way: with its secret, unless the invitee is asked for it.
 std::string createOutgoingInvitationData(const data::GroupInvitation& invitation);
 // And how it is kept when it has come. It hasn't expired.

@@ -34,14 +34,16 @@ InvitationManager::InvitationManager(Neighbours neighbours, Options options)
 InvitationManager::~InvitationManager() = default;
 
 void InvitationManager::prv_listen() {
-  core_.kgxd.addDeliveryListener(unsent::kick,
-                                 std::bind_front(&Admission::onKickDelivered, admission.get()));
-  core_.kgxk.addDeliveryListener(unsent::joinerKeyConfirmation,
-                                 std::bind_front(&Joining::onConfirmationDelivered, joining.get()));
-  core_.kgxd.addDeliveryListener(unsent::keyDistribution,
-                                 std::bind_front(&Admission::onKeysDelivered, admission.get()));
+  core_.kgxd.addDeliveryListener(
+      unsent::kick, std::bind_front(&Admission::kickDeliveryCallback, admission.get()));
+  core_.kgxk.addDeliveryListener(
+      unsent::joinerKeyConfirmation,
+      std::bind_front(&Joining::joinerKeyConfirmationDeliveryCallback, joining.get()));
+  core_.kgxd.addDeliveryListener(
+      unsent::keyDistribution,
+      std::bind_front(&Admission::keyDistributionCallback, admission.get()));
   core_.kgxk.setSendFailedListener([this](const std::string& subtype, const std::string& rowId) {
-    if (subtype == unsent::accept) joining->onJoinDropped(rowId);
+    if (subtype == unsent::accept) joining->sendFailureCallback(rowId);
   });
 }
 
@@ -57,6 +59,10 @@ void InvitationManager::prv_repairTries() {
     if (!core_.db.updateGroupInvitationNumberOfTries(invitation))
       at.fail("unable to update numTries");
   }
+}
+
+std::string InvitationManager::groupLogName(const std::string& uniqueName) const {
+  return core_.db.getHashedName(uniqueName, true);
 }
 
 void InvitationManager::sendSelfPingDatum() {

@@ -65,6 +65,8 @@ class InvitationManager {
   void updateGroupMemberQuestionable(const std::string& uniqueName, const Pin& member,
                                      bool questionable);
 
+  std::string groupLogName(const std::string& uniqueName) const;  // a hash of it
+
  private:
   void prv_listen();
   void prv_repairTries();

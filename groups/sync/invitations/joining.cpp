@@ -46,7 +46,7 @@ bool Joining::acceptInvitation(std::int64_t rowId, const std::string& answer) {
     return at.fail("unable to update numTries for rowId=", rowId);
   if (!prv_makeKeys(*invitation, answer) || !prv_makePlaceholder(*invitation)) return false;
   if (!prv_sendJoin(*invitation)) {
-    prv_abandon(*invitation);
+    owner_.received->abandon(*invitation);
     return false;
   }
   core_.ui.sendList(ListKind::listChange, *invitation);
@@ -73,7 +73,7 @@ bool Joining::prv_makeKeys(Invitation& invitation, const std::string& answer) {
   } catch (const utils::group_error& error) {
     return at.fail("invId=", invitation.invitationId, " failed to generate keys: ", error.what());
   }
-  YUL_LOG(7) << at << " - key data\nPassword: *sensitive*";
+  YUL_LOG(7) << at << " - key data\nPassword: *sensitive*" << hiddenSpekeKeys;
   const bool isProtected = invitation.isGroupProtected;
   invitation.localVerifyingKeys = core_.keyManager.generateKeyPair(isProtected, Use::Signing);
   invitation.localEncryptionKeys = core_.keyManager.generateKeyPair(isProtected, Use::Encryption);
@@ -99,7 +99,7 @@ bool Joining::prv_sendJoin(Invitation& invitation) {
     return at.fail("rowId=", rowId, " failed to update invitation data");
   YUL_LOG(5) << at << "rowId=" << rowId
              << " groupId=" << data::Group::getGroupIdFromUri(invitation.groupUri)
-             << " group=" << core_.db.getHashedName(invitation.groupName, true)
+             << " group=" << owner_.groupLogName(invitation.groupName)
              << " protected=" << int{invitation.isGroupProtected}
              << " sending JOIN message to pin=" << invitation.inviterPin;
   const JoinMessage join{.invitationId = invitation.invitationId,
@@ -114,18 +114,13 @@ bool Joining::prv_sendJoin(Invitation& invitation) {
          at.fail("rowId=", rowId, " failed to accept invitation - permanent transport failure");
 }
 
-void Joining::prv_abandon(Invitation& invitation) {
-  owner_.received->removeAndInformUi(invitation);
-  owner_.received->deleteIncompleteGroup(invitation);
-}
-
-void Joining::onJoinDropped(const std::string& rowId) {
+void Joining::sendFailureCallback(const std::string& rowId) {
   auto invitation = core_.db.getGroupInvitationById(utils::toNumberOr<std::uint64_t>(rowId, 0));
   if (!invitation) {
     operation("::prv_sendFailureCallback: ").fail("rowId=", rowId, " no invitation found");
     return;
   }
-  prv_abandon(*invitation);
+  owner_.received->abandon(*invitation);
   if (invitation->isForRestore)
     core_.backup.restorer->invitationFailed(invitation->groupName,
                                             Rejections::Reason::NoInvitation);
@@ -134,8 +129,7 @@ void Joining::onJoinDropped(const std::string& rowId) {
 // Of a protected group, this stores the key that came; after a wrong password the next replaces it.
 std::optional<std::string> Joining::prv_confirmationKey(
     const Invitation& invitation, const InviterKeyConfirmationMessage& message) try {
-  const crypto::SpekeData speke(spekeKeysOf(invitation).value_or(crypto::PublicPrivateKeyPair()),
-                                core_.crypto);
+  const crypto::SpekeData speke(spekeKeysOf(invitation), core_.crypto);
   const auto sharedKey = speke.calculateSharedKey(message.spekeKey);
   if (!sharedKey || !invitation.isGroupProtected) return sharedKey;
   if (!message.encryptedGroupKey)
@@ -153,7 +147,7 @@ bool Joining::processInviterKeyConfirmation(const Pin& inviter, const std::strin
                                             const InviterKeyConfirmationMessage& message) {
   constexpr auto& at = confirming;
   YUL_LOG(5) << at << "(STAGE 4a) invId=" << message.invitationId
-             << " group=" << core_.db.getHashedName(groupName, true) << " pin=" << inviter;
+             << " group=" << owner_.groupLogName(groupName) << " pin=" << inviter;
   auto invitation = core_.db.getGroupInvitationByPin(inviter, message.invitationId);
   if (!invitation) return at.fail("no invitation found with invId=", message.invitationId);
   if (message.nonce != invitation->nonce) return at.fail("nonce data doesn't match");
@@ -172,7 +166,7 @@ bool Joining::processInviterKeyConfirmation(const Pin& inviter, const std::strin
   if (!expected || !own) return at.fail(expected ? "Cannot calculate y_B" : "Cannot calculate x_B");
   if (*expected != message.confirmation) return prv_handleWrongPassword(*invitation);
 
-  owner_.received->removeAndInformUi(*invitation);
+  owner_.received->removeGroupInvitationAndInformUI(*invitation);
   const std::string& name = invitation->groupName;
   sendKeyMessage(
       core_.kgxk, inviter,
@@ -236,8 +230,8 @@ bool Joining::prv_completeJoin(const Invitation& invitation,
   return true;
 }
 
-void Joining::onConfirmationDelivered(const utils::PinSet& delivered,
-                                      const std::string& groupName) {
+void Joining::joinerKeyConfirmationDeliveryCallback(const utils::PinSet& delivered,
+                                                    const std::string& groupName) {
   using Mode = sync::TableTransfer::ShareMode;
   constexpr auto at = operation("::prv_joinerKeyConfirmationDeliveryCallback ");
   if (delivered.pins().empty()) {
@@ -247,7 +241,7 @@ void Joining::onConfirmationDelivered(const utils::PinSet& delivered,
   const Pin& inviter = *delivered.pins().begin();
   const auto group = core_.db.getGroup(groupName);
   if (!group) {
-    at.fail("(STAGE 4b) group=", core_.db.getHashedName(groupName, true), " pin=", inviter,
+    at.fail("(STAGE 4b) group=", owner_.groupLogName(groupName), " pin=", inviter,
             ": cannot load group after sending joiner key confirmation");
     return;
   }

@@ -21,8 +21,9 @@ class Joining : public yul::Concern<InvitationManager> {
                                      const msg::kgxk::InviterKeyConfirmationMessage& message);
 
   // What became of its two messages on the relay.
-  void onJoinDropped(const std::string& rowId);
-  void onConfirmationDelivered(const utils::PinSet& delivered, const std::string& groupName);
+  void sendFailureCallback(const std::string& rowId);
+  void joinerKeyConfirmationDeliveryCallback(const utils::PinSet& delivered,
+                                             const std::string& groupName);
 
  private:
   using Invitation = data::GroupInvitation;
@@ -30,7 +31,6 @@ class Joining : public yul::Concern<InvitationManager> {
   bool prv_makeKeys(Invitation& invitation, const std::string& answer);
   bool prv_makePlaceholder(Invitation& invitation);
   bool prv_sendJoin(Invitation& invitation);
-  void prv_abandon(Invitation& invitation);
   std::optional<std::string> prv_confirmationKey(
       const Invitation& invitation, const msg::kgxk::InviterKeyConfirmationMessage& message);
   bool prv_handleWrongPassword(Invitation& invitation);

@@ -34,7 +34,7 @@ void InvitationManager::updateGroupMemberQuestionable(const std::string& uniqueN
                                                       const Pin& member, bool questionable) {
   const auto group = core_.db.getGroup(uniqueName);
   if (!group) {
-    YUL_LOG(5) << logPrefix << "Cannot get group=" << core_.db.getHashedName(uniqueName, true);
+    YUL_LOG(5) << logPrefix << "Cannot get group=" << groupLogName(uniqueName);
     return;
   }
   if (questionable) {
@@ -51,8 +51,8 @@ void InvitationManager::updateGroupMemberQuestionable(const std::string& uniqueN
   core_.db.setGroupMemberQuestionable(group->id(), member, questionable, utils::nowMs());
   utils::PinSet only;
   only.add(member);
-  core_.ui.sendList(core::ListKind::listChange,
-                    core_.groups.members->listGroupMembers(group->id(), &only), group->uri());
+  for (const auto& changed : core_.groups.members->listGroupMembers(group->id(), &only))
+    core_.ui.sendList(core::ListKind::listChange, changed, group->uri());
 }
 
 }  // namespace kgx::invite

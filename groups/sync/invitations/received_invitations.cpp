@@ -40,7 +40,7 @@ Outcome ReceivedInvitations::onInvitationReceived(std::string bytes, bool fromQR
   if (!read) return failure("failure processing group invitation");
   const auto& message = std::get<msg::kgxk::InvitationMessage>(read->inner);
   const std::string& name = read->groupName;
-  const std::string hashedName = core_.db.getHashedName(name, true);
+  const std::string hashedName = owner_.groupLogName(name);
   YUL_LOG(6) << at << "(STAGE 2a) group=" << name;
 
   if (const auto group = core_.db.getGroup(name)) {
@@ -83,7 +83,7 @@ Outcome ReceivedInvitations::prv_keep(Invitation invitation, bool fromQRCode) {
 
 bool ReceivedInvitations::prv_removeExistingInviteOfSameName(const std::string& groupName) {
   constexpr auto at = operation("::prv_removeExistingInviteOfSameName: ");
-  const std::string hashedName = core_.db.getHashedName(groupName, true);
+  const std::string hashedName = owner_.groupLogName(groupName);
   if (const auto restore = core_.db.getGroupRestoreFromUniqueName(groupName)) {
     YUL_LOG(5) << at << "received manual invite for group=" << hashedName << ", aborting "
                << "automatic restore";
@@ -92,7 +92,7 @@ bool ReceivedInvitations::prv_removeExistingInviteOfSameName(const std::string& 
   }
   if (auto earlier = core_.db.getGroupInvitationByGroupName(groupName, false)) {
     YUL_LOG(5) << at << "replacing existing invitation for group=" << hashedName;
-    return removeAndInformUi(*earlier);
+    return removeGroupInvitationAndInformUI(*earlier);
   }
   YUL_LOG(7) << at << "No earlier invitation found for group=" << groupName;
   return true;
@@ -109,8 +109,7 @@ bool ReceivedInvitations::prv_refuse(const char* name, std::int64_t rowId, bool 
   YUL_LOG(5) << at << "(STAGE 2b) rowId=" << rowId;
   auto invitation = core_.db.getGroupInvitationById(rowId);
   if (!invitation) return at.fail("no invitation found rowId=", rowId);
-  deleteIncompleteGroup(*invitation);
-  removeAndInformUi(*invitation);
+  abandon(*invitation);
   if (tellInviter) {
     owner_.rejections->sendRejectionMessage(invitation->inviterPin, invitation->groupName,
                                             Rejections::Reason::Declined, invitation->invitationId);
@@ -129,7 +128,21 @@ bool ReceivedInvitations::ignoreInvitation(std::int64_t rowId) {
 }
 
 bool ReceivedInvitations::handleInvitationRemoveRequest(std::int64_t rowId) {
-  return prv_refuse("::handleInvitationRemoveRequest: ", rowId, false, true);
+  constexpr auto at = operation("::handleInvitationRemoveRequest: ");
+  YUL_LOG(5) << at << "rowId=" << rowId;
+  auto invitation = core_.db.getGroupInvitationById(rowId);
+  if (!invitation) {
+    YUL_LOG(3) << at << "no invitation found rowId=" << rowId;
+    return false;
+  }
+  abandon(*invitation);
+  cleanupGroupRestore(*invitation);
+  return true;
+}
+
+void ReceivedInvitations::abandon(Invitation& invitation) {
+  deleteIncompleteGroup(invitation);
+  removeGroupInvitationAndInformUI(invitation);
 }
 
 bool ReceivedInvitations::updateInviteStatus(Invitation& invitation,
@@ -139,7 +152,7 @@ bool ReceivedInvitations::updateInviteStatus(Invitation& invitation,
          operation("::prv_updateInviteStatus - ").fail("couldn't update invite in database.");
 }
 
-bool ReceivedInvitations::removeAndInformUi(Invitation& invitation) {
+bool ReceivedInvitations::removeGroupInvitationAndInformUI(Invitation& invitation) {
   YUL_LOG(6) << operation("::prv_removeGroupInvitationAndInformUI: ")
              << "removing invite rowId=" << invitation.rowId;
   if (invitation.isUnread) core_.notifications.removeInvitationSplat(invitation);
@@ -170,8 +183,8 @@ void ReceivedInvitations::cleanupGroupRestore(const Invitation& invitation) {
   if (!invitation.isForRestore) return;
   const auto restore = core_.db.getGroupRestoreFromUniqueName(invitation.groupName);
   if (!restore || core_.backup.restorer->deleteGroupRestore(restore->restoreStatusId, true)) return;
-  YUL_LOG(2) << operation("::prv_cleanupGroupRestore ") << "unable to remove restore for group="
-             << core_.db.getHashedName(invitation.groupName, true);
+  YUL_LOG(2) << operation("::prv_cleanupGroupRestore ")
+             << "unable to remove restore for group=" << owner_.groupLogName(invitation.groupName);
 }
 
 }  // namespace kgx::invite

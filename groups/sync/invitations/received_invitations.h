@@ -34,7 +34,8 @@ class ReceivedInvitations : public yul::Concern<InvitationManager> {
 
   // For the steps of a join.
   bool updateInviteStatus(Invitation& invitation, Invitation::Status::type status);
-  bool removeAndInformUi(Invitation& invitation);
+  bool removeGroupInvitationAndInformUI(Invitation& invitation);
+  void abandon(Invitation& invitation);  // removes it with its placeholder
   std::optional<data::Group> placeholderOf(const Invitation& invitation);  // while its join runs
   void deleteIncompleteGroup(const Invitation& invitation);
   void cleanupGroupRestore(const Invitation& invitation);

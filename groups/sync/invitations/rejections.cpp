@@ -19,7 +19,7 @@ void Rejections::sendRejectionMessage(const Pin& to, const std::string& groupNam
                                       std::optional<std::uint16_t> invitationId) {
   using namespace msg::kgxk;
   YUL_LOG(5) << operation("::prv_sendRejectionMessage sending rejection message group=")
-             << core_.db.getHashedName(groupName, true) << " reason=" << static_cast<int>(reason)
+             << owner_.groupLogName(groupName) << " reason=" << static_cast<int>(reason)
              << " pin=" << to;
   sendKeyMessage(core_.kgxk, to,
                  OutgoingKgxkMessage(groupName, InvitationRejectionMessage{reason, invitationId}),
@@ -29,7 +29,7 @@ void Rejections::sendRejectionMessage(const Pin& to, const std::string& groupNam
 bool Rejections::processInvitationRejection(const Pin& sender, const std::string& groupName,
                                             const msg::kgxk::InvitationRejectionMessage& message) {
   const auto [reason, id] = message;
-  const std::string group = core_.db.getHashedName(groupName, true);
+  const std::string group = owner_.groupLogName(groupName);
   if (id) {
     YUL_LOG(5) << at << "(STAGE 3a) rejection invId=" << *id << " pin=" << sender
                << " group=" << group << " reason=" << static_cast<int>(reason);

@@ -26,7 +26,19 @@ constexpr char defaultSubject[] = "Join my Quillstone Group!";
 constexpr auto creating = operation("::prv_createInviteData: ");
 constexpr auto findingSent = operation("::prv_getGroupInvitationSent: ");
 
+// For the log.
+std::string terms(const Invitation& invitation, const SentInvitations::Secret& secret) {
+  return " Q=" + std::to_string(secret.question.size()) +
+         " bytes A=*sensitive* icon=" + std::to_string(invitation.groupIconIndex) +
+         " reinvite=" + std::to_string(invitation.reinvite) +
+         " time=" + std::to_string(invitation.timestamp);
+}
+
 }  // namespace
+
+std::string OutgoingEmailInvitation::getSerializedInvite() const {
+  return createOutgoingInvitationData(invitation);
+}
 
 std::string SentInvitations::prv_defaultBody() const {
   return std::string(cmime::separatorLine) +
@@ -41,7 +53,7 @@ std::string SentInvitations::prv_randomSecret() const {
   return secret;
 }
 
-Invitation SentInvitations::prv_draft(const data::Group& group, Uri invitee) const {
+Invitation SentInvitations::prv_makeSent(const data::Group& group, Uri invitee) const {
   Invitation draft{{.groupUri = group.uri(),
                     .groupName = group.uniqueName(),
                     .groupDescription = group.description(),
@@ -67,7 +79,7 @@ bool SentInvitations::prv_makeKeys(Invitation& draft, const Secret& secret) cons
     draft.sharedSecret = utils::foldText(secret.answer);
     makeSpekeKeys(draft, draft.sharedSecret, utils::foldTextLegacy(secret.answer), core_.crypto);
   }
-  YUL_LOG(7) << creating << "key data\nShared Secret: *sensitive*";
+  YUL_LOG(7) << creating << "key data\nShared Secret: *sensitive*" << hiddenSpekeKeys;
   return true;
 } catch (const yul::crypto::crypto_error& error) {
   return creating.fail("Cannot generate random bytes: ", error.what());
@@ -91,7 +103,7 @@ bool SentInvitations::prv_createInviteData(const data::Group& group, Invitation&
 }
 
 // Of a group that has lost all its admins.
-void SentInvitations::prv_assumeAdmin(const data::Group& group) {
+void SentInvitations::prv_groupMemberAdminAdd(const data::Group& group) {
   if (group.canAssumeAdmin()) core_.groups.members->groupMemberAdminAdd(core_.profile.pin, group);
 }
 
@@ -108,14 +120,12 @@ std::optional<Invitation> SentInvitations::sendInvitationByPin(const data::Group
                                                                const Secret& secret) {
   constexpr auto at = operation("::sendInvitationByPin (STAGE 1):");
   constexpr auto failed = operation("::sendInvitationByPin failed - ");
-  auto invitation = prv_draft(group, Uri(invitee));
+  auto invitation = prv_makeSent(group, Uri(invitee));
   invitation.inviteeVanityPin = vanityPin;
-  YUL_LOG(5) << at << " pin=" << invitee << " group=" << group
-             << " qrSecret=*sensitive* Q=" << secret.question.size()
-             << " bytes A=*sensitive* icon=" << invitation.groupIconIndex
-             << " reinvite=0 time=" << invitation.timestamp;
+  YUL_LOG(5) << at << " pin=" << invitee << " group=" << group << " qrSecret=*sensitive*"
+             << terms(invitation, secret);
   YUL_LOG(6) << at << " invitee vanity pin=" << vanityPin;
-  prv_assumeAdmin(group);
+  prv_groupMemberAdminAdd(group);
   const char* refusal = nullptr;
   if (invitee == core_.profile.pin) {
     refusal = "can't invite self";
@@ -141,14 +151,15 @@ std::optional<Invitation> SentInvitations::sendInvitationByEmail(const data::Gro
                                                                  EmailInvitation email,
                                                                  const Secret& secret) {
   constexpr auto at = operation("::sendInvitationByEmail (STAGE 1):");
+  auto invitation = prv_makeSent(group, Uri(Uri::Type::UserEmail, email.address));
   YUL_LOG(6) << at << " email=" << email.address;
-  YUL_LOG(5) << at << " emailID=" << email.emailId << " group=" << group << " A=*sensitive*";
-  prv_assumeAdmin(group);
+  YUL_LOG(5) << at << " emailID=" << email.emailId << " group=" << group
+             << terms(invitation, secret);
+  prv_groupMemberAdminAdd(group);
   if (!owner_.options.sendEmail) {
     YUL_LOG(3) << operation(" No SendEmailFunction set");
     return {};
   }
-  auto invitation = prv_draft(group, Uri(Uri::Type::UserEmail, email.address));
   if (!prv_createInviteData(group, invitation, {secret.question, secret.answer})) {
     operation("::sendInvitationByEmail failed - ").fail("creating invite data failed.");
     return {};
@@ -186,11 +197,11 @@ std::optional<Invitation> SentInvitations::getCodeInvitation(const data::Group& 
       return at.fail("no more open member positions for group: ", group.id()), std::nullopt;
     if (core_.db.updateGroupInvitation(*found)) return found;
     at.fail("failed to update invitation data with rowId=", found->rowId);
-    removeAndInformUi(*found);
+    removeSentGroupInvitationAndInformUI(*found);
     return {};
   }
   YUL_LOG(6) << at << "failed to find existing QRCode invite, generating.";
-  auto invitation = prv_draft(group, {});
+  auto invitation = prv_makeSent(group, {});
   invitation.groupDescription.clear();
   if (!group.isProtected()) invitation.timeToLive.reset();
   if (prv_createInviteData(group, invitation, {.ofCode = prv_randomSecret()})) return invitation;
@@ -203,7 +214,7 @@ std::string SentInvitations::createInvitationForRecovery(const data::Group& grou
   YUL_LOG(5) << at << "(RECOVERY Step 5/STAGE 1): Received create invitation request with " << group
              << " serverGroupId=" << group.getServerGroupId() << " and invitee pin=" << restorer;
   if (restorer == core_.profile.pin) return at.fail("Can't invite self"), "";
-  auto invitation = prv_draft(group, Uri(restorer));
+  auto invitation = prv_makeSent(group, Uri(restorer));
   invitation.timeToLive.reset();
   invitation.isForRestore = true;
   try {
@@ -270,12 +281,12 @@ bool SentInvitations::handleSentInvitationRemoveRequest(std::int64_t rowId) {
   constexpr auto at = operation("::handleSentInvitationRemoveRequest: ");
   YUL_LOG(5) << at << "rowId=" << rowId;
   if (const auto invitation = core_.db.getGroupSentInvitationById(rowId))
-    return removeAndInformUi(*invitation);
+    return removeSentGroupInvitationAndInformUI(*invitation);
   YUL_LOG(3) << at << "no invitation found rowId=" << rowId;
   return false;
 }
 
-bool SentInvitations::removeAndInformUi(const Invitation& invitation) {
+bool SentInvitations::removeSentGroupInvitationAndInformUI(const Invitation& invitation) {
   YUL_LOG(6) << operation("::prv_removeSentGroupInvitationAndInformUI: ")
              << "removing invite rowId=" << invitation.rowId;
   core_.ui.sendList(core::ListKind::listRemove, invitation);

@@ -18,6 +18,9 @@ struct EmailInvitation {
 };
 
 struct OutgoingEmailInvitation : EmailInvitation {
+  static constexpr char logName[] = "KGX::invite::OutgoingEmailInvitation";
+  std::string getSerializedInvite() const;  // what the mail must carry, for receiveEmailMessage
+
   std::string groupName;
   data::GroupInvitationSent invitation;
 };
@@ -49,15 +52,15 @@ class SentInvitations : public yul::Concern<InvitationManager> {
                                                    bool createVariant);
 
   bool handleSentInvitationRemoveRequest(std::int64_t rowId);
-  bool removeAndInformUi(const Invitation& invitation);
+  bool removeSentGroupInvitationAndInformUI(const Invitation& invitation);
 
  private:
-  Invitation prv_draft(const data::Group& group, utils::Uri invitee) const;
+  Invitation prv_makeSent(const data::Group& group, utils::Uri invitee) const;
   bool prv_createInviteData(const data::Group& group, Invitation& draft, const Secret& secret);
   bool prv_makeKeys(Invitation& draft, const Secret& secret) const;
   std::optional<Invitation> prv_findSentQRCodeInvite(const std::string& groupUri) const;
   std::optional<Invitation> prv_makeVariant(Invitation original, const Pin& joiner);
-  void prv_assumeAdmin(const data::Group& group);
+  void prv_groupMemberAdminAdd(const data::Group& group);
   void prv_report(const data::Group& group, const std::string& invitee, const std::string& body);
   std::string prv_defaultBody() const;
   std::string prv_randomSecret() const;

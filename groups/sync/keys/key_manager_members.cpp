@@ -20,12 +20,13 @@ namespace {
 using database::Record;
 using utils::MemberKey;
 using yul::crypto::crypto_error;
+using Use = KeyManager::Use;
 
 MemberKey labelsOf(const Pin& member) {
   return {.pin = member,
           .keysAreLabels = true,
-          .encryptionKey = labels::encryptionKey(member),
-          .signingKey = labels::signingKey(member)};
+          .encryptionKey = makeKeyLabel(Use::Encryption, member),
+          .signingKey = makeKeyLabel(Use::Signing, member)};
 }
 
 Record toRecord(const MemberKey& key, const Record* source = nullptr) {
@@ -194,8 +195,8 @@ void KeyManager::prv_removeLabels(std::uint32_t groupId, const Pin& member) try 
                << " as they are part of another protected group";
     return;
   }
-  core_.keyStore.remove(labels::encryptionKey(member));
-  core_.keyStore.remove(labels::signingKey(member));
+  core_.keyStore.remove(makeKeyLabel(Use::Encryption, member));
+  core_.keyStore.remove(makeKeyLabel(Use::Signing, member));
 } catch (const crypto_error& error) {
   YUL_LOG(5) << logName
              << "::deleteMemberKey: Can't delete public keys from keystore pin=" << member << ":"
@@ -221,8 +222,8 @@ std::optional<MemberKey> KeyManager::prv_getKeysFromLabels(MemberKey key,
   } else {
     // By the names that follow from the PIN: no record can have another secret read and sent.
     YUL_LOG(6) << logName << "::prv_getKeysFromLabels: Getting remote keys from keystore";
-    core_.keyStore.load(labels::encryptionKey(key.pin), resolved.encryptionKey);
-    core_.keyStore.load(labels::signingKey(key.pin), resolved.signingKey);
+    core_.keyStore.load(makeKeyLabel(Use::Encryption, key.pin), resolved.encryptionKey);
+    core_.keyStore.load(makeKeyLabel(Use::Signing, key.pin), resolved.signingKey);
   }
   return resolved;
 } catch (const crypto_error& error) {

@@ -29,19 +29,19 @@ void KeyManager::generateSymmetricKey(const data::Group& group) {
     YUL_LOG(2) << logName << "::generateSymmetricKey: group is not protected=" << group;
     refuse("Group is not protected");
   }
-  core_.keyStore.generateSymmetricKey(labels::symmetricKey(group.uniqueName()));
+  core_.keyStore.generateSymmetricKey(makeSymmetricKeyLabel(group.uniqueName()));
 }
 
 std::string KeyManager::loadSymmetricKey(const data::Group& group) {
   std::string key;
-  core_.keyStore.load(labels::symmetricKey(group.uniqueName()), key);
+  core_.keyStore.load(makeSymmetricKeyLabel(group.uniqueName()), key);
   return key;
 }
 
 void KeyManager::storeSymmetricKey(const data::Group& group, const std::string& key) {
   YUL_LOG(5) << logName << " Received new symmetric key: " << group;
   if (key.empty()) refuse("Empty key");
-  core_.keyStore.store(labels::symmetricKey(group.uniqueName()), key);
+  core_.keyStore.store(makeSymmetricKeyLabel(group.uniqueName()), key);
 }
 
 void KeyManager::updateSymmetricKeyFromRecord(std::uint32_t groupId,
@@ -93,7 +93,7 @@ KeyManager::JoinKeyExchange KeyManager::createJoinKeyExchange(const std::string&
                                                               const std::string& secret) {
   const JoinKeys keys = prv_findSymmetricComponents(uniqueName, inviter, joiner, secret);
   Secret groupKey;
-  core_.keyStore.load(labels::symmetricKey(uniqueName), groupKey);
+  core_.keyStore.load(makeSymmetricKeyLabel(uniqueName), groupKey);
   JoinKeyExchange exchange{keys.confirmationKey(), {}};
   core_.crypto.encrypt(keys.wrappingKey(), groupKey, keys.iv(), exchange.encryptedGroupKey);
   return exchange;
@@ -106,7 +106,7 @@ std::string KeyManager::saveSymmetricKeyFromExchange(const std::string& uniqueNa
   const JoinKeys keys = prv_findSymmetricComponents(uniqueName, inviter, joiner, secret);
   Secret groupKey;
   core_.crypto.decrypt(keys.wrappingKey(), encryptedGroupKey, keys.iv(), groupKey);
-  core_.keyStore.store(labels::symmetricKey(uniqueName), groupKey);
+  core_.keyStore.store(makeSymmetricKeyLabel(uniqueName), groupKey);
   YUL_LOG(5) << logName << ": New symmetric key saved for group";
   return keys.confirmationKey();
 }
@@ -121,12 +121,12 @@ bool KeyManager::verify(const Pin& member, std::string_view prefix, std::string_
                         std::string_view signature) {
   const std::size_t half = signature.size() / 2;
   return core_.keyStore.verify(signature.substr(half), signature.substr(0, half), prefix, data,
-                               labels::signingKey(member));
+                               makeKeyLabel(Use::Signing, member));
 }
 
 std::string KeyManager::sharedSecretWithMember(const Pin& member) {
   std::string secret;
-  core_.keyStore.sharedSecret(labels::encryptionKey(member), secret);
+  core_.keyStore.sharedSecret(makeKeyLabel(Use::Encryption, member), secret);
   return secret;
 }
 

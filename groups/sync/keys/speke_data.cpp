@@ -36,8 +36,11 @@ SpekeData::SpekeData(const std::string& password, bool isProtected,
   if (keys_.privateKey.empty()) refuse("null keypair", "null SpekeData keypair");
 }
 
-SpekeData::SpekeData(PublicPrivateKeyPair keys, const yul::crypto::KpCrypto& crypto)
-    : keys_(std::move(keys)), crypto_(&crypto) {
+SpekeData::SpekeData(const std::optional<PublicPrivateKeyPair>& keys,
+                     const yul::crypto::KpCrypto& crypto)
+    : crypto_(&crypto) {
+  if (!keys) refuse("null key pair", "null Speke keypair");
+  keys_ = *keys;
   if (keys_.privateKey.empty()) refuse("empty private key", "empty Speke private key");
 }
 

@@ -13,7 +13,7 @@ namespace kgx::crypto {
 class SpekeData {
  public:
   SpekeData(const std::string& password, bool isProtected, const yul::crypto::KpCrypto& crypto);
-  SpekeData(PublicPrivateKeyPair keys, const yul::crypto::KpCrypto& crypto);
+  SpekeData(const std::optional<PublicPrivateKeyPair>& keys, const yul::crypto::KpCrypto& crypto);
 
   const PublicPrivateKeyPair& keys() const { return keys_; }
   const std::string& publicKey() const { return keys_.publicKey; }

@@ -153,7 +153,7 @@ bool MemberInfoRecords::handleMemberInfoMessage(const ReceivedRecord& in) {
     core_.contacts.incoming->handleContactRegistrationIdUpdate(member, in.groupId, record);
     prv_handleRegistrationIdUpdate(in.groupId, member);
   }
-  if (in.operation == Updated) prv_show(in.groupId, member, false);
+  if (in.operation == Updated) prv_show(in, member);
   return true;
 }
 
@@ -164,13 +164,16 @@ void MemberInfoRecords::prv_show(std::uint32_t groupId, const data::Contact& con
                                  contact.displayName, contact.avatar);
 }
 
-bool MemberInfoRecords::prv_show(std::uint32_t groupId, const Pin& member, bool isNew) {
-  const auto contact = core_.contacts.getContact(groupId, member);
+bool MemberInfoRecords::prv_show(const ReceivedRecord& in, const Pin& member) {
+  const bool isNew = in.operation == Created;
+  const auto contact = core_.contacts.getContact(in.groupId, member);
   if (contact) {
-    prv_show(groupId, *contact, isNew);
+    prv_show(in.groupId, *contact, isNew);
+  } else if (isNew) {
+    YUL_LOG(2) << logName << handling << (in.record.key.ends_with("/T") ? "T record:  " : "")
+               << "contact cannot be found!";
   } else {
-    YUL_LOG(isNew ? 2 : 7) << logName << handling
-                           << (isNew ? "contact cannot be found!" : "contact not found!");
+    YUL_LOG(7) << logName << handling << "contact not found!";
   }
   return contact.has_value();
 }
@@ -187,7 +190,7 @@ bool MemberInfoRecords::prv_handleName(const ReceivedRecord& in, const Pin& memb
     YUL_LOG(5) << logName << handling << "create for /T record";
   }
   core_.contacts.incoming->handleContactNameUpdate(member, in.groupId, in.record);
-  if (!prv_show(in.groupId, member, isNew)) return !isNew;
+  if (!prv_show(in, member)) return !isNew;
   if (isNew && !isTemporary) prv_greetNamed(in, member);
   return true;
 }
@@ -230,7 +233,8 @@ void MemberInfoRecords::prv_handleAvatar(const ReceivedRecord& in, const Pin& me
 
   auto contact = core_.contacts.getContact(in.groupId, member);
   if (!contact) {
-    YUL_LOG(7) << logName << handling << "contact not found!";
+    YUL_LOG(7) << logName << handling
+               << (in.operation == Created ? "contact cannot be found!" : "contact not found!");
     return;
   }
   if (in.operation == Deleted) {

@@ -29,7 +29,7 @@ class MemberInfoRecords : public yul::Concern<GroupSyncReceiver> {
   void prv_handleRegistrationIdUpdate(std::uint32_t groupId, const Pin& member);
   void prv_reapplyAdminStatus(std::uint32_t groupId, const Pin& member);
   void prv_show(std::uint32_t groupId, const data::Contact& contact, bool isNew);
-  bool prv_show(std::uint32_t groupId, const Pin& member, bool isNew);  // false: it has no contact
+  bool prv_show(const ReceivedRecord& in, const Pin& member);  // false: it has no contact
 
   std::vector<std::weak_ptr<yul::io::TimerTask>> adminTimers_;
 };

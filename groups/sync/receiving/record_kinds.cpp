@@ -33,17 +33,18 @@ bool membership(const Context& to, const ReceivedRecord& in) {
   return (*to.receiver.membershipRecords.*handle)(in);
 }
 
-bool memberInfo(const Context& to, const ReceivedRecord& in) {
+bool handleMemberInfoMessage(const Context& to, const ReceivedRecord& in) {
   return to.receiver.memberInfo->handleMemberInfoMessage(in);
 }
 
-bool accept(const Context&, const ReceivedRecord&) { return true; }
+bool acceptRecord(const Context&, const ReceivedRecord&) { return true; }
 
-bool chatMessage(const Context& to, const ReceivedRecord& in) {
+bool handleChatMessage(const Context& to, const ReceivedRecord& in) {
   return to.core.chats.receiving->handleIncomingChatMessage(in);
 }
 
-bool typing(const Context& to, const ReceivedRecord& in) {
+bool handleImtMessage(const Context& to, const ReceivedRecord& in) {
+  YUL_LOG(6) << logName << "::prv_handleRecordMessage: not writing IMT data to database";
   const Pin member = utils::pin::fromString(in.record.key);
   const std::string* table = in.record.text();
   if (member == Pin() || !table || table->empty()) {
@@ -57,7 +58,13 @@ bool typing(const Context& to, const ReceivedRecord& in) {
   return true;
 }
 
-bool conversationMetadata(const Context& to, const ReceivedRecord& in) {
+bool handleConversationMessage(const Context& to, const ReceivedRecord& in) {
+  constexpr char operation[] = "::prv_handleConversationMessage: ";
+  YUL_LOG(6) << logName << operation;
+  if (in.isIgnored()) {
+    YUL_LOG(5) << logName << operation << "Ignoring delete or update message";
+    return true;
+  }
   auto& conversations = to.core.conversations;
   if (in.record.key == keys::epoch)
     return conversations.handleIncomingDeleteConversationMessage(in);
@@ -65,35 +72,32 @@ bool conversationMetadata(const Context& to, const ReceivedRecord& in) {
   return true;
 }
 
-bool taskItem(const Context& to, const ReceivedRecord& in) {
-  return to.core.tasks.incoming->handleIncomingTaskItemMessage(in);
+bool handleListsMessage(const Context& to, const ReceivedRecord& in) {
+  auto& tasks = *to.core.tasks.incoming;
+  if (in.table.starts_with(tables::lists)) return tasks.handleIncomingTaskItemMessage(in);
+  return in.record.key != keys::epoch || tasks.handleIncomingDeleteTaskListMessage(in);
 }
 
-bool taskComment(const Context& to, const ReceivedRecord& in) {
+bool handleTaskListCommentMessage(const Context& to, const ReceivedRecord& in) {
   return to.core.tasks.incoming->handleIncomingTaskListCommentMessage(in);
 }
 
-bool taskListMetadata(const Context& to, const ReceivedRecord& in) {
-  return in.record.key != keys::epoch ||
-         to.core.tasks.incoming->handleIncomingDeleteTaskListMessage(in);
-}
-
-bool picture(const Context& to, const ReceivedRecord& in) {
+bool handlePictureMessage(const Context& to, const ReceivedRecord& in) {
   to.core.pictures.incoming->handleIncomingPicture(in);
   return true;
 }
 
-bool pictureComment(const Context& to, const ReceivedRecord& in) {
+bool handlePictureCommentMessage(const Context& to, const ReceivedRecord& in) {
   to.core.pictures.incoming->handleIncomingPictureComment(in);
   return true;
 }
 
-bool pictureFile(const Context& to, const ReceivedRecord& in) {
+bool handlePhotosORecordMessage(const Context& to, const ReceivedRecord& in) {
   return in.operation != RecordOperation::Created ||
          to.core.pictures.incoming->handleIncomingPhotosORecordMessage(in);
 }
 
-bool appointment(const Context& to, const ReceivedRecord& in) {
+bool handleCalendarMessage(const Context& to, const ReceivedRecord& in) {
   auto& calendar = to.core.calendar;
   if (in.operation == RecordOperation::Created)
     return calendar.handleIncomingCalendarAddMessage(in);
@@ -106,28 +110,28 @@ bool appointment(const Context& to, const ReceivedRecord& in) {
 constexpr RecordKind kinds[] = {
     {tables::groupMembers, Always, membership<&MembershipRecords::handleGroupMembersMessage>},
     {tables::admin, IfApplied, membership<&MembershipRecords::handleAdminMessage>},
-    {tables::memberInfo, IfApplied, memberInfo},
+    {tables::memberInfo, IfApplied, handleMemberInfoMessage},
     {tables::statusMessage, IfApplied, membership<&MembershipRecords::handleStatusMessageMessage>},
     {tables::server, IfApplied, membership<&MembershipRecords::handleServerMessage>},
 
-    {tables::messages, InsteadOfStoring, chatMessage},
-    {tables::contexts, InsteadOfStoring, chatMessage},
-    {tables::typing, InsteadOfStoring, typing},
-    {tables::messagesMetadata, IfApplied, conversationMetadata},
+    {tables::messages, InsteadOfStoring, handleChatMessage},
+    {tables::contexts, InsteadOfStoring, handleChatMessage},
+    {tables::typing, InsteadOfStoring, handleImtMessage},
+    {tables::messagesMetadata, Always, handleConversationMessage},
 
-    {tables::lists, IfApplied, taskItem},
-    {tables::listComments, IfApplied, taskComment},
-    {tables::listsMetadata, IfApplied, taskListMetadata},
+    {tables::lists, IfApplied, handleListsMessage},
+    {tables::listComments, IfApplied, handleTaskListCommentMessage},
+    {tables::listsMetadata, IfApplied, handleListsMessage},
 
-    {tables::pictures, IfApplied, picture},
-    {tables::pictureCaptions, IfApplied, picture},
-    {"PHOTOS:K", IfApplied, pictureComment},
-    {tables::pictureFiles, IfApplied, pictureFile},
-    {tables::calendar, IfApplied, appointment},
+    {tables::pictures, IfApplied, handlePictureMessage},
+    {tables::pictureCaptions, IfApplied, handlePictureMessage},
+    {"PHOTOS:K", IfApplied, handlePictureCommentMessage},
+    {tables::pictureFiles, IfApplied, handlePhotosORecordMessage},
+    {tables::calendar, IfApplied, handleCalendarMessage},
 
-    {tables::displaySizes, IfApplied, accept},
-    {tables::pictureVersions, IfApplied, accept},
-    {tables::inbox, IfApplied, accept},
+    {tables::displaySizes, IfApplied, acceptRecord},
+    {tables::pictureVersions, IfApplied, acceptRecord},
+    {tables::inbox, IfApplied, acceptRecord},
 };
 
 }  // namespace

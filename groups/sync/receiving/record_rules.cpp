@@ -22,10 +22,15 @@ constexpr char weighing[] = "::prv_processRecord: ";
 }  // namespace
 
 void RecordRules::handleRecordMessage(ReceivedRecord in) {
+  if (!prv_isAdmitted(in)) return;
   YUL_LOG(5) << logName << " <Record> id=" << in.messageId << " groupId=" << in.groupId
              << " table=" << printableName(in.table) << ' ' << in.record
              << " from pin=" << in.sender;
-  if (!prv_isAdmitted(in)) return;
+  if (in.table == tables::memberInfo && in.record.key.ends_with("/R") &&
+      !owner_.memberInfo->validateMemberInfo(in)) {
+    YUL_LOG(5) << logName << " </Record> not saving MI/R.";
+    return;
+  }
   const RecordKind* kind = findRecordKind(in.table);
   const bool isStored = !kind || kind->when != RecordKind::InsteadOfStoring;
   if (isStored && !prv_processRecord(in)) {
@@ -53,11 +58,6 @@ bool RecordRules::prv_isAdmitted(const ReceivedRecord& in) {
   if (in.table.starts_with(tables::messagesMetadata) && key == keys::epoch &&
       !core_.db.isMemberAdmin(in.groupId, in.sender)) {
     return drop("Epoch record of a non-admin");
-  }
-  if (in.table == tables::memberInfo && key.ends_with("/R") &&
-      !owner_.memberInfo->validateMemberInfo(in)) {
-    YUL_LOG(5) << logName << " </Record> not saving MI/R.";
-    return false;
   }
   return true;
 }

@@ -13,6 +13,7 @@
 #include "groups/sync/relay/persisted_hvx_connection.h"
 #include "groups/sync/sending/group_sync_sender.h"
 #include "groups/sync/wire/kgxd_message.h"
+#include "groups/sync/wire/kgxd_tags.h"
 #include "groups/sync/wire/message_context.h"
 #include "runtime/guarded.h"
 #include "runtime/log/log.h"
@@ -26,6 +27,16 @@ using msg::kgxd::IncomingKgxdMessage;
 constexpr char logName[] = "KGX::sync::GroupTransportMessenger";
 constexpr std::uint64_t answerInterval = 86400000;  // milliseconds
 constexpr std::size_t uniqueSuffixSize = 8;         // of a group's name
+constexpr char processing[] = "::prv_processReceivedMessage: ";
+
+std::optional<IncomingKgxdMessage::Head> readHead(utils::DataBuffer& in) try {
+  if (in.peekByte() == msg::kgxd::EnvelopeTag::GroupName) return IncomingKgxdMessage::Head(in);
+  YUL_LOG(2) << logName << processing << "expecting GroupName";
+  return {};
+} catch (const utils::io_error& error) {
+  YUL_LOG(2) << logName << processing << "bad message: " << error.what();
+  return {};
+}
 
 }  // namespace
 
@@ -71,27 +82,30 @@ bool GroupTransportMessenger::processStoredMessages() {
 
 void GroupTransportMessenger::prv_processReceivedMessage(msg::MessageContext& context) {
   bool delivered = false;
-  yul::guarded(logName, [&] { delivered = prv_deliver(context); });
+  yul::guarded(logName, [&] {
+    const auto head = readHead(context.message);
+    delivered = head && prv_deliver(context, head->groupName, head->isProtected);
+  });
   if (!delivered) core_.db.deleteIncomingMessage(context.messageId);
 }
 
 // Whether the receiver has got it.
-bool GroupTransportMessenger::prv_deliver(msg::MessageContext& context) try {
-  constexpr char operation[] = "::prv_processReceivedMessage: ";
+bool GroupTransportMessenger::prv_deliver(msg::MessageContext& context,
+                                          const std::string& groupName, bool isProtected) try {
+  constexpr auto& operation = processing;
   const Pin& sender = context.sender;
-  const IncomingKgxdMessage::Head head(context.message);
-  const auto group = core_.db.getGroup(head.groupName, true);
+  const auto group = core_.db.getGroup(groupName, true);
   if (!group) {
     YUL_LOG(2) << logName << operation << "cannot find group "
-               << core_.db.getHashedName(head.groupName, true);
-    prv_conditionallySendNackOrGroupLeave(sender, head.isProtected, head.groupName);
+               << core_.db.getHashedName(groupName, true);
+    prv_conditionallySendNackOrGroupLeave(sender, isProtected, groupName);
     return false;
   }
   auto& keys = core_.keyManager;
   const bool isMember = keys.getMemberKey(group->id(), sender).has_value();
   if (!isMember) {
     YUL_LOG(4) << logName << operation << "cannot load memberKey for pin=" << sender
-               << " from group " << core_.db.getHashedName(head.groupName, true);
+               << " from group " << core_.db.getHashedName(groupName, true);
   }
   auto message = IncomingKgxdMessage::construct(
       context.message, sender, utils::nowMs(),
@@ -109,17 +123,14 @@ bool GroupTransportMessenger::prv_deliver(msg::MessageContext& context) try {
   if (isMember) {
     if (message->newGroupKey && group->isProtected())
       keys.storeSymmetricKey(*group, *message->newGroupKey);
-    core_.invitations.updateGroupMemberQuestionable(head.groupName, sender, false);
+    core_.invitations.updateGroupMemberQuestionable(groupName, sender, false);
     core_.inactiveMembers.setOutOfCoverage(sender, false);
   }
   core_.syncReceiver.onMessageReceived(*group, std::move(*message));
   return true;
-} catch (const utils::io_error& error) {
-  YUL_LOG(2) << logName << "::prv_processReceivedMessage: bad message: " << error.what();
-  return false;
-} catch (const yul::db::db_error& error) {
-  YUL_LOG(2) << logName << "::prv_processReceivedMessage: database failure looking for group "
-             << error.what();
+} catch (const yul::db::db_error&) {
+  YUL_LOG(2) << logName << processing << "database failure looking for group "
+             << core_.db.getHashedName(groupName, true);
   return false;
 }
 

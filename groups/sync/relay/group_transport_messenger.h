@@ -46,7 +46,7 @@ class GroupTransportMessenger {
 
  private:
   void prv_processReceivedMessage(msg::MessageContext& context);
-  bool prv_deliver(msg::MessageContext& context);
+  bool prv_deliver(msg::MessageContext& context, const std::string& groupName, bool isProtected);
   void prv_conditionallySendNackOrGroupLeave(const Pin& sender, bool isProtected,
                                              const std::string& groupName);
   bool prv_conditionallySendGroupLeave(const Pin& sender, const std::string& groupName);

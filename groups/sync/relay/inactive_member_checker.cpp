@@ -152,7 +152,7 @@ void InactiveMemberChecker::memberReady(const data::Group& group, const Pin& mem
     core_.ui.sendList(ListKind::listRemove, data::GroupContactInactive{uri, removed}, group.uri());
   }
   if (const auto contact = core_.contacts.getContact(group.id(), member)) {
-    YUL_LOG(4) << logName << "::memberReady: Contact that is ready: " << contact->uri;
+    YUL_LOG(4) << logName << "::memberReady: Contact that is ready: " << *contact;
     core_.ui.sendList(ListKind::listAdd, *contact);
   }
   core_.ui.sendList(ListKind::listAdd, data::GroupMember{member, uri, isAdmin}, group.uri());

@@ -11,6 +11,7 @@
 #include "runtime/db/transaction.h"
 #include "runtime/guarded.h"
 #include "runtime/log/log.h"
+#include "runtime/text/printed.h"
 
 namespace kgx::hvx {
 
@@ -68,7 +69,7 @@ bool PersistedHVXConnection::isSendingAllowed(const std::optional<std::string>& 
 
 PersistedHVXConnection::SendResult::type PersistedHVXConnection::sendMessage(
     const utils::PinSet& destinations, const msg::OutgoingOuterMessage& message,
-    const SendOptions& sendOptions) {
+    const SendOptions& sendOptions, std::optional<std::uint64_t> expiry) {
   YUL_LOG(6) << *this << "::sendMessage to " << destinations;
   utils::DataBuffer out;
   try {
@@ -86,12 +87,18 @@ PersistedHVXConnection::SendResult::type PersistedHVXConnection::sendMessage(
                  .appType = message.appType,
                  .appSubType = message.appSubType,
                  .foreignKeyData = sendOptions.foreignKeyData};
+  unsent.expiry = expiry;
   return prv_sendMessage(unsent, false);
 }
 
 // A new message, or a stored one under a new id.
 PersistedHVXConnection::SendResult::type PersistedHVXConnection::prv_sendMessage(Message& message,
                                                                                  bool queueOnly) {
+  if (message.expiry && *message.expiry < utils::nowMs()) {
+    YUL_LOG(3) << *this << "::prv_sendMessage: message " << message.messageId
+               << " will not be sent, message has expired";
+    return SendResult::PermanentFailure;
+  }
   if (const auto previous = std::exchange(message.messageId, nextMessageId())) {
     YUL_LOG(5) << *this << "::prv_sendMessage: retry old id=" << previous
                << " new id=" << message.messageId << " retryCount=" << message.sendRetries;
@@ -217,7 +224,7 @@ bool PersistedHVXConnection::prv_prepareRetry(Message& message, std::uint64_t no
   if (message.appType != msg::AppType::UnprotectedKgxd || !settings().ackedRetryTimeout.value_or(0))
     return true;
   try {
-    msg::kgxd::OutgoingUnprotectedKgxdMessage::setAppSubType(message.data, message.appSubType);
+    msg::kgxd::OutgoingUnprotectedKgxdMessage::setRetryBit(message.data, message.appSubType);
   } catch (const utils::io_error& error) {
     YUL_LOG(2) << *this << operation << error.what();
     return false;
@@ -251,20 +258,26 @@ yul::hvx::DeliveryResult::type PersistedHVXConnection::receiveMessage(
 
 void PersistedHVXConnection::receiveDeliveryNotification(const DeliveryInfo& info) {
   const utils::PinSet pins = toPinSet(info.destinations);
-  YUL_LOG(5) << *this << "::receiveDeliveryNotification: id=" << info.id
-             << " status=" << info.status << " pins=" << pins;
+  const auto log = [&](const auto&... rest) {
+    YUL_LOG(5) << *this << "::receiveDeliveryNotification: id=" << info.id
+               << " status=" << info.status << (std::string() + ... + yul::string::printed(rest));
+  };
   if (info.status == Status::Delivered) {
+    log(" pins=", pins);
     prv_handleDeliveryInfoDelivered(info.id, pins);
     prv_notifyDestinations(pins, true);
     return resumeSending();
   }
   auto message = prv_getUnsentMessage(info.id);
-  if (message && info.status == Status::Acked) return prv_handleDeliveryInfoAcked(*message);
-  if (message && info.status == Status::Error)
+  if (message && info.status == Status::Acked) {
+    log();
+    return prv_handleDeliveryInfoAcked(*message);
+  }
+  if (message && info.status == Status::Error) {
+    log(" pins=", pins);
     return prv_handleDeliveryInfoError(info.error, pins, *message);
-
-  YUL_LOG(5) << *this << "::receiveDeliveryNotification: id=" << info.id
-             << " status=" << info.status << " could not load message";
+  }
+  log(" could not load message");
   const auto awaited = awaited_.find(info.id);
   if (info.status == Status::Error && awaited != awaited_.end() && strikeOff(pins, awaited->second))
     awaited_.erase(awaited);

@@ -39,9 +39,10 @@ class PersistedHVXConnection : public database::PersistedConnection {
 
   PersistedHVXConnection(Neighbours neighbours, Options options);
 
-  SendResult::type sendMessage(const utils::PinSet& destinations,
-                               const msg::OutgoingOuterMessage& message,
-                               const SendOptions& sendOptions = {});
+  SendResult::type sendMessage(
+      const utils::PinSet& destinations, const msg::OutgoingOuterMessage& message,
+      const SendOptions& sendOptions = {},
+      std::optional<std::uint64_t> expiry = {});  // else by its time to live
 
   // Each replaces the one before.
   void addDeliveryListener(const std::string& subtype, DeliveryListener listener) {

@@ -77,6 +77,7 @@ bool GroupSyncSender::createTable(std::uint32_t groupId, const std::string& tabl
   return true;
 } catch (const exception& error) {
   YUL_LOG(2) << logName << "::createTable: Cannot create table: " << error.what();
+  YUL_LOG(6) << logName << "::createTable: Cannot create table " << table;
   return false;
 }
 

@@ -20,6 +20,14 @@ std::ostream& operator<<(std::ostream& out, OpType operation) {
       {{OpType::Update, "Update"}, {OpType::Delete, "Delete"}, {OpType::Send, "Send"}});
 }
 
+std::ostream& operator<<(std::ostream& out, const SyncQueue& queue) {
+  out << queue.group_ << " to=" << queue.destinations << (queue.hello ? " Hello=1" : "")
+      << (queue.ping ? " Ping=1" : "") << " records=" << queue.records_.size();
+  for (const auto& queued : queue.records_) out << "\n  " << queued.table << ' ' << queued.record;
+  for (const auto& table : queue.tables_) out << "\n  CreateTable: " << table.name;
+  return out;
+}
+
 void SyncQueue::add(std::string table, database::Record record, OpType operation) {
   records_.push_back({std::move(table), std::move(record), operation});
 }
@@ -45,8 +53,7 @@ bool SyncQueue::Queued::isSendable() const {
 }
 
 void SyncQueue::process() {
-  YUL_LOG(8) << logName << "::process: " << group_ << " to=" << destinations
-             << " records=" << records_.size();
+  YUL_LOG(8) << logName << "::process: " << *this;
   const std::uint64_t now = utils::nowMs();
   for (const auto& table : tables_) {
     if (table.createLocally) prv_findOrCreateTable(table.name);
@@ -92,7 +99,11 @@ void SyncQueue::process() {
 
 std::uint32_t SyncQueue::prv_findOrCreateTable(const std::string& table) {
   if (const auto id = core_.db.getTableId(group_.id(), table)) return id;
-  if (const auto id = core_.db.createTable(group_.id(), table)) return id;
+  if (const auto id = core_.db.createTable(group_.id(), table)) {
+    YUL_LOG(7) << logName << "::prv_findOrCreateTable: table=" << table << " tableId=" << id
+               << " groupId=" << group_.id();
+    return id;
+  }
   YUL_LOG(2) << logName << "::prv_findOrCreateTable: "
              << "cannot create table for groupId=" << group_.id();
   throw exception("Cannot create table");
@@ -126,8 +137,15 @@ void SyncQueue::prv_update(Queued& queued, std::uint64_t now) {
 bool SyncQueue::prv_delete(Queued& queued, std::uint64_t now) {
   auto& record = queued.record;
   const std::uint32_t tableId = core_.db.getTableId(group_.id(), queued.table);
-  const Pin creator =
-      tableId ? core_.db.findRecordCreatorPin(group_.id(), tableId, record.key) : Pin();
+  if (!tableId) {
+    YUL_LOG(2) << logName << "::prv_findOrCreateTable: "
+               << "cannot find table for groupId=" << group_.id();
+    YUL_LOG(6) << logName << "::process: "
+               << "skipped deletion of record in non-existent table groupId=" << group_.id()
+               << " table=" << queued.table;
+    return false;
+  }
+  const Pin creator = core_.db.findRecordCreatorPin(group_.id(), tableId, record.key);
   if (creator == Pin()) {
     YUL_LOG(6) << logName << "::process: "
                << "skipped deletion of non-existent record groupId=" << group_.id()

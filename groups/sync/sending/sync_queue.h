@@ -82,6 +82,8 @@ class SyncQueue {
   bool prv_delete(Queued& queued, std::uint64_t now);
   void prv_sendRecordMessages(bool allDelivered);
 
+  friend std::ostream& operator<<(std::ostream& out, const SyncQueue& queue);
+
   const Neighbours core_;
   const data::Group group_;
   std::vector<NewTable> tables_;

@@ -12,6 +12,7 @@ void SyncQueue::prv_sendRecordMessages(bool allDelivered) {
   using namespace msg::kgxd;
   constexpr char operation[] = "::prv_sendRecordMessages: ";
   constexpr std::size_t maxSize = 42000;  // of the datums of one message
+  YUL_LOG(8) << logName << operation << *this;
 
   std::unique_ptr<OutgoingKgxdMessage> message;
   std::size_t outer = 0, inner = 0;

@@ -40,12 +40,8 @@ class Collector {
         queue_(queue) {}
 
   void addAll() {
-    if (share_.content != Mode::None) {
-      std::vector<database::ConversationData> conversations;
-      core_.db.readConversations(conversations, group_.id());
-      for (const auto& conversation : conversations) addConversation(conversation);
-    }
-    if (share_.members == Mode::All) addMembers();
+    if (share_.content != Mode::None) sendConversationTables();
+    addMembers();
     addTable(tables::admin, Mode::All);
     addTable(tables::memberInfo, share_.memberInfo);
     for (const char* table : {tables::statusMessage, tables::version, tables::server})
@@ -65,16 +61,22 @@ class Collector {
     queue_.addCreateTable(table, false);
   }
 
-  void addMetadataOf(const std::string& table) {
-    if (const auto metadata = core_.db.getTable(group_.id(), tables::metadataOf(table))) {
-      for (const auto* record : metadata->getRecords()) send(metadata->name(), *record);
+  void addTableRecords(const std::string& name) {  // whoever wrote them
+    if (const auto table = core_.db.getTable(group_.id(), name)) {
+      for (const auto* record : table->getRecords()) send(name, *record);
     }
+  }
+
+  void sendConversationTables() {
+    std::vector<database::ConversationData> conversations;
+    core_.db.readConversations(conversations, group_.id());
+    for (const auto& conversation : conversations) addConversation(conversation);
   }
 
   void addConversation(const database::ConversationData& conversation) {
     const std::string texts = tables::messagesOf(conversation.name);
     const std::string contexts = tables::contextsOf(conversation.name);
-    addMetadataOf(texts);
+    addTableRecords(tables::metadataOf(texts));
     database::ChatStore::Chats rows;
     core_.db.getChatRecordsAfter(rows, conversation.conversationId, utils::nowMs() - chatHistory);
     bool anyText = false, anyContext = false;
@@ -84,7 +86,8 @@ class Collector {
         YUL_LOG(6) << logName << ofConversations << "Not sending local-only GroupContext message";
         continue;
       }
-      if (!isShared(share_.content, row.authorPin, row.creatorRegistrationId)) continue;
+      if (!checkRecordForSending(share_.content, row.authorPin, row.creatorRegistrationId))
+        continue;
       const std::string& table = isText ? texts : contexts;
       YUL_LOG(6) << logName << ofConversations << "sending chat record: " << table << ':'
                  << row.key;
@@ -99,6 +102,8 @@ class Collector {
   }
 
   void addMembers() {
+    YUL_LOG(6) << logName << ofTables << "fetching records from " << tables::groupMembers;
+    if (share_.members != Mode::All) return;
     for (auto& record : core_.keyManager.getAllMemberKeyRecords(group_.id())) {
       auto registration = core_.db.getRecord(group_.id(), TableId::MemberInfo,
                                              keys::registrationId(Pin(record.key)));
@@ -148,7 +153,7 @@ class Collector {
       send(name, std::move(record));
       empty = false;
     };
-    if (name.starts_with(tables::lists)) addMetadataOf(name);
+    if (name.starts_with(tables::lists)) addTableRecords(tables::metadataOf(name));
     if (name == tables::admin && group_.isProtected())
       add(Record::ofBytes(keys::symmetricKey, core_.keyManager.loadSymmetricKey(group_)));
     const auto table = core_.db.getTable(group_.id(), name);
@@ -157,9 +162,11 @@ class Collector {
       YUL_LOG(6) << logName << ofTables << "table=" << name;
       return;
     }
+    YUL_LOG(6) << logName << ofTables << "fetched records for table " << name;
     for (const auto* record : table->getRecords()) {
       if (name == tables::calendar && !isUpcoming(*record)) continue;
-      if (isShared(mode, record->pinAuthor, record->creatorRegistrationId)) add(*record);
+      if (checkRecordForSending(mode, record->pinAuthor, record->creatorRegistrationId))
+        add(*record);
     }
     YUL_LOG(6) << logName << ofTables << "finished checking records for table " << name;
     announceIfEmpty(name, empty, ofTables);
@@ -180,7 +187,7 @@ class Collector {
     return shared;
   }
 
-  bool isShared(Mode mode, const Pin& author, std::int64_t creator) {
+  bool checkRecordForSending(Mode mode, const Pin& author, std::int64_t creator) {
     YUL_LOG(6) << logName << ofRecords << "toShareWith regId=" << registrationId_
                << " pin=" << member_ << " creator pin=" << author << " creator regId=" << creator;
     if (mode == Mode::Special) return nobodyElseSends(author, creator);

@@ -26,9 +26,14 @@ std::string wide(std::string_view text) {
   return utf16;
 }
 
-// What stands between the last marker and the last terminator. The text before them may hold both.
-std::optional<std::string_view> findEncoded(std::string_view rest, std::string_view separator,
-                                            std::string_view marker, std::string_view terminator) {
+struct Texts {
+  std::string plaintext, encoded;
+};
+
+// What stands before the last marker, and between that and the last terminator. The first may hold
+// both of these.
+std::optional<Texts> findTexts(std::string_view rest, std::string_view separator,
+                               std::string_view marker, std::string_view terminator) {
   const auto pass = [&](std::string_view part, std::size_t from) {
     const auto at = rest.find(part, from);
     if (at != rest.npos) rest.remove_prefix(at + part.size());
@@ -39,19 +44,41 @@ std::optional<std::string_view> findEncoded(std::string_view rest, std::string_v
   if (end == rest.npos || end <= marker.size()) return {};
   const auto begin = rest.rfind(marker, end - marker.size() - 1);
   if (begin == rest.npos || begin == 0) return {};
-  return rest.substr(0, end).substr(begin + marker.size());
+  return Texts{std::string(rest.substr(0, begin)),
+               std::string(rest.substr(0, end).substr(begin + marker.size()))};
 }
 
-std::string encodedInvitation(std::string_view message) {
-  if (const auto found = findEncoded(message, separatorLine, marker, terminator))
-    return std::string(*found);
-  YUL_LOG(7) << logName << "::parseMessageFromPagerUtf8: parsing failed";
-  const auto found = findEncoded(message, wide(separatorLine), wide(marker), wide(terminator));
-  if (std::string text; found && yul::string::utf16::toUtf8(text, *found, 0, text.npos, true))
-    return text;
-  YUL_LOG(7) << logName << "::parseMessageFromPagerUtf16"
-             << (found ? " invalid UTF16 message" : ": parsing failed");
-  throw invalid_message("YUL-multibyte-encoded/plaintext MessageFromPager");
+// All of an invitation is somebody's words, or a secret.
+void logSize(const char* what, std::string_view text) {
+  YUL_LOG(7) << logName << what << text.size() << " bytes";
+}
+
+std::nullopt_t fail(const char* why) {
+  YUL_LOG(7) << logName << why;
+  return std::nullopt;
+}
+
+std::optional<Texts> parseMessageFromPagerUtf8(std::string_view message) {
+  auto found = findTexts(message, separatorLine, marker, terminator);
+  if (!found) return fail("::parseMessageFromPagerUtf8: parsing failed");
+  logSize("::parseMessageFromPagerUtf8 Plaintext Invite = \n", found->plaintext);
+  logSize("::parseMessageFromPagerUtf8 Encoded Binary Invite = \n", found->encoded);
+  return found;
+}
+
+std::optional<Texts> parseMessageFromPagerUtf16(std::string_view message) {
+  using yul::string::utf16::toUtf8;
+  const auto found = findTexts(message, wide(separatorLine), wide(marker), wide(terminator));
+  if (!found) return fail("::parseMessageFromPagerUtf16: parsing failed");
+  Texts texts;
+  if (!toUtf8(texts.plaintext, found->plaintext, 0, message.npos, true))
+    return fail("::parseMessageFromPagerUtf16 invalid UTF16 plaintext");
+  logSize("::parseMessageFromPagerUtf16 Plaintext Invite = \n", texts.plaintext);
+  logSize("::parseMessageFromPagerUtf16 Encoded Binary Invite (UTF16) = \n", found->encoded);
+  if (!toUtf8(texts.encoded, found->encoded, 0, message.npos, true))
+    return fail("::parseMessageFromPagerUtf16 invalid UTF16 message");
+  logSize("::parseMessageFromPagerUtf16 Encoded Binary Invite (UTF8) = \n", texts.encoded);
+  return texts;
 }
 
 }  // namespace
@@ -66,10 +93,10 @@ TextForms encodeBase64(std::string_view invitation, const std::string& linkHost)
 
 std::string buildMessageFromPager(const Pin& to, const Pin& from, const std::string& subject,
                                   const std::string& body, std::string_view invitation) {
-  YUL_LOG(7) << logName << "::buildMessageFromPager Binary Invite = " << invitation.size()
-             << " bytes";
+  logSize("::buildMessageFromPager Binary Invite = ", invitation);
   std::string encoded, text(1, '\0');
   base64::encode(base64::standard, encoded, invitation);
+  logSize("::buildMessageFromPager Encoded Invite =\n", encoded);
   text.append(separatorLine).append(body).append(marker);
   for (std::size_t at = 0; at < encoded.size(); at += lineLength)
     text.append(at ? lineBreak : "").append(encoded, at, lineLength);
@@ -90,16 +117,19 @@ std::string buildMessageFromPager(const Pin& to, const Pin& from, const std::str
   return out.bytes();
 }
 
-std::string parseMessageFromPager(std::string_view message) {
+std::string parseMessageFromPager(std::string_view message, std::string* plaintext) {
+  auto texts = parseMessageFromPagerUtf8(message);
+  if (!texts) texts = parseMessageFromPagerUtf16(message);
+  if (!texts) throw invalid_message("YUL-multibyte-encoded/plaintext MessageFromPager");
+  if (plaintext) *plaintext = std::move(texts->plaintext);
+
   std::string encoded, invitation;
-  for (const char c : encodedInvitation(message)) {
+  for (const char c : texts->encoded) {
     encoded += c;
     if (encoded.ends_with(lineBreak)) encoded.resize(encoded.size() - lineBreak.size());
   }
-  if (base64::decode(base64::standard, invitation, encoded)) {
-    YUL_LOG(7) << logName << "::parseMessageFromPager Decoded Binary Invite = " << invitation.size()
-               << " bytes";
-  }
+  if (base64::decode(base64::standard, invitation, encoded))
+    logSize("::parseMessageFromPager Decoded Binary Invite = ", invitation);
   return invitation;
 }
 

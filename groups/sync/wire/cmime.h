@@ -24,6 +24,7 @@ struct invalid_message : virtual std::runtime_error {
 
 std::string buildMessageFromPager(const Pin& to, const Pin& from, const std::string& subject,
                                   const std::string& body, std::string_view invitation);
-std::string parseMessageFromPager(std::string_view message);  // the bytes; throws invalid_message
+// The invitation's bytes, and the body for who wants it; throws invalid_message.
+std::string parseMessageFromPager(std::string_view message, std::string* plaintext = nullptr);
 
 }  // namespace kgx::cmime

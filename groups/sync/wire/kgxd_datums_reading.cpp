@@ -38,6 +38,7 @@ void readExtension(DataBuffer in, Record& record) {
       YUL_LOG(6) << recordLogName << "Expiry:" << *record.expiry;
     } else if (takeTag(in, Tag::State)) {
       const unsigned state = in.readByte(true);
+      YUL_LOG(6) << recordLogName << "State:" << state;
       record.state = Record::toState(state);
       if (record.state == Record::State::Unknown) {
         YUL_LOG(5) << recordLogName << "Unknown State:" << state;

@@ -103,8 +103,8 @@ bool seek(DataBuffer& in, Tag::type tag) {
   return in.available();
 }
 
-std::string readGroupName(DataBuffer& in, const char* otherwise) {
-  expectTag(in, Tag::GroupName, otherwise);
+std::string readGroupName(DataBuffer& in) {
+  expectTag(in, Tag::GroupName, "expecting tag 0x01");
   return in.readString();
 }
 
@@ -206,8 +206,8 @@ void OutgoingUnprotectedKgxdMessage::serialize(DataBuffer& out) const {
   writeElement(out, Tag::UnencryptedPayload, content.bytes());
 }
 
-void OutgoingUnprotectedKgxdMessage::setAppSubType(std::string& serialized,
-                                                   std::uint32_t appSubType) {
+void OutgoingUnprotectedKgxdMessage::setRetryBit(std::string& serialized,
+                                                 std::uint32_t appSubType) {
   DataBuffer message(serialized);
   if (!seek(message, Tag::Types)) return;
   message.skip(2 + sizeof appType);
@@ -265,7 +265,7 @@ void OutgoingProtectedKgxdMessage::serialize(DataBuffer& out) const try {
 
 IncomingKgxdMessage::Head::Head(DataBuffer& in) {
   const std::uint32_t start = in.position();
-  groupName = readGroupName(in, "expecting GroupName");
+  groupName = readGroupName(in);
   isProtected = seek(in, Tag::ProtectedPayload);
   in.setPosition(start);
 }
@@ -275,7 +275,7 @@ std::optional<IncomingKgxdMessage> IncomingKgxdMessage::construct(DataBuffer& in
                                                                   const Keys& keys) {
   const std::uint32_t start = in.position();
   try {
-    const std::string groupName = readGroupName(in, "expecting tag 0x01");
+    const std::string groupName = readGroupName(in);
     IncomingKgxdMessage message{.sender = sender};
     for (; in.available(); skipElement(in)) {
       const std::uint8_t tag = in.peekByte();

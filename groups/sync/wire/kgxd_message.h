@@ -39,8 +39,8 @@ class OutgoingUnprotectedKgxdMessage : public OutgoingKgxdMessage {
   OutgoingUnprotectedKgxdMessage(std::string groupName, Signer signer);
   void serialize(utils::DataBuffer& out) const override;
 
-  // Changes the sub-type in the bytes of one.
-  static void setAppSubType(std::string& serialized, std::uint32_t appSubType);
+  // Puts the sub-type that has that bit into the bytes of one.
+  static void setRetryBit(std::string& serialized, std::uint32_t appSubType);
 
  private:
   const Signer signer_;

@@ -79,7 +79,7 @@ TEST(KgxdEnvelope, OfAPlainGroup) {
                                          [](auto data) { return "<" + std::string(data) + ">"; });
   message.addInnerMessage(PingMessage{});
   std::string bytes = bytesOf(message);
-  OutgoingUnprotectedKgxdMessage::setAppSubType(bytes, 0x8001);
+  OutgoingUnprotectedKgxdMessage::setRetryBit(bytes, 0x8001);
   EXPECT_EQ(toHex(bytes.substr(0, 6)), "01 01 47 02 43 02");
   EXPECT_EQ(toHex(bytes.substr(72)),
             toHex(fromHex("0324" + std::string(72, '0') +

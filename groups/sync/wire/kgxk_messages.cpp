@@ -72,7 +72,9 @@ void write(DataBuffer& out, const InvitationMessage& invitation) {
   if (invitation.expiry) tagged(Expiry).writeLong(*invitation.expiry, sized);
   tagged(IconIndex).writeShort(icon > maxIconIndex ? 0 : icon, sized);
   tagged(Reinvite).writeBool(invitation.reinvite, sized);
-  tagged(GroupFlags).writeByte(flagsMark | invitation.isProtected, sized);
+  if (invitation.writesFlags)
+    return tagged(GroupFlags).writeByte(flagsMark | invitation.isProtected, sized);
+  YUL_LOG(3) << "KGX::msg::kgxk::OutgoingInvitationMessage: skipping GroupFlags tag";
 }
 
 void write(DataBuffer& out, const JoinMessage& join) {
@@ -80,6 +82,7 @@ void write(DataBuffer& out, const JoinMessage& join) {
   putKeys(body, join);
   body.writeLong(join.nonce);
   body.writeShort(join.isCurrent);
+  if (join.groupFlags) body.writeByte(flagsMark | *join.groupFlags);
   writeElement(out, Join, body.bytes());
 }
 
@@ -159,7 +162,7 @@ JoinMessage readJoin(DataBuffer& in) {
   takeKeys(in, join);
   if (in.available() >= 8) join.nonce = in.readLong();
   if (in.available() >= 2) join.isCurrent = in.readShort();
-  if (in.available()) in.skip(1);  // the group's flags, which its inviter knows
+  if (in.available()) join.groupFlags = in.readByte() & ~flagsMark;
   return join;
 }
 

@@ -22,6 +22,7 @@ struct InvitationMessage {
   std::uint16_t groupIconIndex = 0;
   bool reinvite = false;
   bool isProtected = false;
+  bool writesFlags = true;  // else the reader takes the group for a plain one
 };
 
 struct JoinMessage {
@@ -29,6 +30,7 @@ struct JoinMessage {
   std::string spekeKey = {}, signingKey = {}, encryptionKey = {};
   std::uint64_t nonce = 0;
   bool isCurrent = false;  // else the joiner only knows the old way to fold a password
+  std::optional<std::uint8_t> groupFlags = {};  // which its inviter knows anyway
 };
 
 struct InviterKeyConfirmationMessage {

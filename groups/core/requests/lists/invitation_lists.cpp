@@ -13,7 +13,11 @@ namespace {
 using namespace data;
 using utils::LogPrefix;
 
+constexpr char receivedName[] = "KGX::data::GroupInvitation";
+constexpr char sentName[] = "KGX::data::GroupInvitationSent";
 constexpr char restoreName[] = "KGX::data::GroupRestore";
+constexpr char hiddenReceived[] = "not including restore invite rowId=";
+constexpr char hiddenSent[] = "not including restore or QRCode invite rowId=";
 
 // That of a recovery only when the user must give the passphrase.
 bool isShown(database::DatabaseManager& db, const GroupInvitation& invitation) {
@@ -23,57 +27,84 @@ bool isShown(database::DatabaseManager& db, const GroupInvitation& invitation) {
   return !restore || restore->state == GroupRestore::State::ProtectedGroupRequiresJoin;
 }
 
+bool isShown(database::DatabaseManager&, const GroupInvitationSent& invitation) {
+  return !invitation.isForRestore && invitation.invitee.type() != utils::Uri::Type::None;
+}
+
+bool read(database::DatabaseManager& db, std::vector<GroupInvitation>& out) {
+  return db.getReceivedGroupInvitations(out);
+}
+
+bool read(database::DatabaseManager& db, std::vector<GroupInvitationSent>& out) {
+  return db.getSentInvitationRecords(out);
+}
+
 // Here alone, an invitation's id is a number.
-template <class Invitation>
-bool requested(const ListRequest& in, std::vector<Invitation>& out, const char* logName) {
-  if (!loadAll(in, out)) return false;
+std::set<std::int64_t> requestedIds(const ListRequest& in, const LogPrefix& at) {
   std::set<std::int64_t> ids;
   for (const auto element : in.elements()) {
     try {
       ids.insert(element.asObject().get("invitationId").asInt64());
     } catch (const yul::json::parser::exception& error) {
-      YUL_LOG(2) << logName << "::elements: " << error.what() << "; element=" << element.path();
+      at.fail(error.what(), "; element=", element.path(), " array=", in.elements().size(),
+              " elements");
     }
   }
-  std::erase_if(out, [&](const Invitation& one) { return !ids.contains(one.rowId); });
+  return ids;
+}
+
+struct Texts {
+  const char *failed, *hidden, *loaded;
+};
+
+// Without ids, all that are shown.
+template <class Invitation>
+bool load(const ListRequest& in, std::vector<Invitation>& out, const LogPrefix& at,
+          const Texts& texts, const std::optional<std::set<std::int64_t>>& ids = {}) {
+  YUL_LOG(6) << at;
+  if (!read(in.core.db, out)) return at.fail(texts.failed);
+  std::erase_if(out, [&](const Invitation& invitation) {
+    if (!isShown(in.core.db, invitation)) {
+      YUL_LOG(6) << at << texts.hidden << invitation.rowId;
+    } else if (ids && !ids->contains(invitation.rowId)) {
+      YUL_LOG(6) << at << invitation << " is not requested and is being removed from the list";
+    } else {
+      return false;
+    }
+    return true;
+  });
+  YUL_LOG(6) << at << texts.loaded;
   return true;
 }
 
 }  // namespace
 
 bool loadAll(const ListRequest& in, std::vector<GroupInvitation>& out) {
-  constexpr LogPrefix at{"KGX::data::GroupInvitation", "::loadAll: "};
-  if (!in.core.db.getReceivedGroupInvitations(out))
-    return at.fail("couldn't get all received group invitations");
-  std::erase_if(out, [&](const GroupInvitation& invitation) {
-    if (isShown(in.core.db, invitation)) return false;
-    YUL_LOG(6) << at << "not including restore invite rowId=" << invitation.rowId;
-    return true;
-  });
-  YUL_LOG(6) << at << "successfully loaded all received group invitations";
-  return true;
+  return load(in, out, {receivedName, "::loadAll: "},
+              {"couldn't get all received group invitations", hiddenReceived,
+               "successfully loaded all received group invitations"});
 }
 
 bool elements(const ListRequest& in, std::vector<GroupInvitation>& out) {
-  return requested(in, out, "KGX::data::GroupInvitation");
+  constexpr LogPrefix at{receivedName, "::elements: "};
+  return load(in, out, at,
+              {" couldn't get requested received group invitations", hiddenReceived,
+               "successfully loaded requested received group invitations"},
+              requestedIds(in, at));
 }
 
 bool loadAll(const ListRequest& in, std::vector<GroupInvitationSent>& out) {
-  constexpr LogPrefix at{"KGX::data::GroupInvitationSent", "::loadAll: "};
-  if (!in.core.db.getSentInvitationRecords(out))
-    return at.fail("couldn't get all sent group invitations");
-  std::erase_if(out, [&](const GroupInvitationSent& invitation) {
-    if (!invitation.isForRestore && invitation.invitee.type() != utils::Uri::Type::None)
-      return false;
-    YUL_LOG(6) << at << "not including restore or QRCode invite rowId=" << invitation.rowId;
-    return true;
-  });
-  YUL_LOG(6) << at << "successfully loaded all sent group invitation";
-  return true;
+  return load(in, out, {sentName, "::loadAll: "},
+              {"couldn't get all sent group invitations", hiddenSent,
+               "successfully loaded all sent group invitation"});
 }
 
 bool elements(const ListRequest& in, std::vector<GroupInvitationSent>& out) {
-  return requested(in, out, "KGX::data::GroupInvitationSent");
+  constexpr LogPrefix at{sentName, "::elements: "};
+  return load(in, out, at,
+              {"couldn't get requested sent group invitations", hiddenSent,
+               "successfully loaded requested sent groupInvitationSents."},
+              requestedIds(in, at));
 }
 
 bool loadAll(const ListRequest& in, std::vector<GroupRestore>& out) {
@@ -85,18 +116,28 @@ bool loadAll(const ListRequest& in, std::vector<GroupRestore>& out) {
 }
 
 bool elements(const ListRequest& in, std::vector<GroupRestore>& out) {
+  constexpr LogPrefix at{restoreName, "::elements: "};
+  YUL_LOG(6) << at;
   const auto ids = in.keys("restoreStatusId");
-  if (!in.core.backup.restorer->getGroupRestores(out))
-    return LogPrefix{restoreName, "::elements: "}.fail("cannot list groups");
-  std::erase_if(out, [&](auto& one) { return !std::ranges::count(ids, one.restoreStatusId); });
+  if (!in.core.backup.restorer->getGroupRestores(out)) return at.fail("cannot list groups");
+  std::erase_if(out, [&](const GroupRestore& restore) {
+    if (std::ranges::count(ids, restore.restoreStatusId)) return false;
+    YUL_LOG(6) << at << restoreName << " is not requested and is being removed from the list.";
+    return true;
+  });
   return true;
 }
 
-bool removeRestore(const ListRequest& in, const JsonObject& element) {
+bool removeRestore(const ListRequest& in, const JsonObject& element) try {
   constexpr LogPrefix at{restoreName, "::remove() "};
   const std::string id = element.get("restoreStatusId").asString();
   return in.core.backup.restorer->deleteGroupRestore(id, true) ||
          at.fail("backupManager::deleteGroupRestore failed. ", "groupRestoreStatusId=", id);
+} catch (const yul::json::parser::exception& error) {
+  std::string json;
+  element.write(json);
+  return LogPrefix{restoreName, "::remove(): "}.fail(error.what(), "; json=", json.size(),
+                                                     " bytes");
 }
 
 }  // namespace kgx::core::lists
