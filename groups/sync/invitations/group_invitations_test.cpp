@@ -34,6 +34,7 @@ TEST(KeyMessages, HaveTheirLayouts) {
       {InvitationMessage{.inviterPin = Pin("a"), .invitationId = 258, .groupIconIndex = 15},
        "\2\4\0\0\0\x0a\5\2\1\2\x0a\2\0\0\x0b\1\0\x21\1\x80"s},
       {JoinMessage{258, "s", "d", "e", 7, true}, "\x30\x12\1\2\1s\1d\1e\0\0\0\0\0\0\0\7\0\1"s},
+      {JoinMessage{258, "", "", "", 7, true, 1}, "\x30\x10\1\2\0\0\0\0\0\0\0\0\0\0\7\0\1\x81"s},
       {InviterKeyConfirmationMessage{258, "s", "d", "e", "x", 7, "k"},
        "\x31\x14\1\2\1s\1d\1e\1x\0\0\0\0\0\0\0\7\1k"s},
       {JoinerKeyConfirmationMessage{258, "y"}, "\x32\4\1\2\1y"s},
@@ -76,8 +77,11 @@ TEST(PagerMessage, CarriesAnInvitationInEitherEncoding) {
             head + text);
   std::string wide = head;
   yul::string::utf16::fromUtf8(wide, text, 0, text.npos, true);
-  EXPECT_EQ(cmime::parseMessageFromPager(head + text), invitation);
-  EXPECT_EQ(cmime::parseMessageFromPager(wide), invitation);
+  for (const std::string& message : {head + text, wide}) {
+    std::string body;
+    EXPECT_EQ(cmime::parseMessageFromPager(message, &body), invitation);
+    EXPECT_EQ(body, "kgx:no;");
+  }
   EXPECT_THROW(cmime::parseMessageFromPager(head + "kgx:;"), cmime::invalid_message);
 }
 

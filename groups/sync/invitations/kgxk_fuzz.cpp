@@ -1,10 +1,12 @@
 // Takes any bytes for a message of a join, or for an invitation, as anybody may send them. Nothing
 // escapes the engine, and nobody gets into a group by them.
 //
-// The first byte: its lowest two bits, what the rest is; bit 2, an invitation that waits has its id
-// put into the message; bit 3, it comes from that invitation's other side.
+// The first byte: its lowest two bits, what the rest is; bit 2, "ID" and "NONCE..." stand for those
+// of an invitation that waits; bit 3, it comes from that invitation's other side; bit 4, the
+// invitation is to a protected group.
 #include <cstdlib>
 
+#include "groups/common/text.h"
 #include "groups/sync/invitations/invitation_data.h"
 #include "groups/sync/invitations/joining.h"
 #include "groups/sync/invitations/qr_codes.h"
@@ -21,20 +23,38 @@ namespace {
 constexpr int inputsPerScene = 200;  // what one leaves behind, the next ones meet
 constexpr char peer[] = "2d000004", stranger[] = "2e000005";
 
-// Ann has invited the peer to her group, and has accepted his invitation to another.
+// Ann has invited the peer to a plain and a protected group, and has accepted his invitations to
+// two others.
 struct Scene : Circle {
-  Scene() : Circle(false) {
+  struct Waiting {
+    std::uint16_t id;
+    std::int64_t receivedRow;
+  };
+
+  Waiting inviteEachOther(const data::Group& to) {
     auto& invitations = ann->invitations;
-    auto own = invitations.sent->sendInvitationByPin(group(ann), Pin(peer), "", {}).value();
-    id = own.invitationId;
-    own.groupName = "Other~Ab3_x9Q";
+    auto own = invitations.sent->sendInvitationByPin(to, Pin(peer), "", {}).value();
+    own.groupName.insert(0, "Other ");
     own.inviterPin = Pin(peer);
     const auto received = invitations.received->onInvitationReceived(
         invite::createOutgoingInvitationData(own), false);
     invitations.joining->acceptInvitation(received.rowId, "");
+    return {own.invitationId, received.rowId};
   }
 
-  std::uint16_t id;
+  void fillIn(std::string& message, bool isProtected) {
+    const auto [id, row] = waiting[isProtected];
+    if (const auto at = message.find("ID"); at != message.npos)
+      message.replace(at, 2, {char(id >> 8), char(id)});
+    const auto received = ann->db.getGroupInvitationById(row);
+    if (const auto at = message.find("NONCE..."); at != message.npos && received)
+      message.replace(at, 8, utils::fromUint64(received->nonce));
+  }
+
+  Scene() : Circle(false) {}
+
+  const data::Group safe = found(ann, "Safe~Ab3_x9Q", true);
+  const Waiting waiting[2] = {inviteEachOther(group(ann)), inviteEachOther(safe)};
   int inputs = 0;
 };
 
@@ -53,8 +73,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   auto& ann = scene->ann;
 
   std::string rest(reinterpret_cast<const char*>(data) + 1, size - 1);
-  if (const auto at = rest.find("ID"); data[0] & 4 && at != rest.npos)
-    rest.replace(at, 2, {char(scene->id >> 8), char(scene->id)});
+  if (data[0] & 4) scene->fillIn(rest, data[0] & 16);
   const char* from = data[0] & 8 ? peer : stranger;
   switch (data[0] & 3) {
     case 0:
@@ -77,6 +96,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   ann->db.listGroupMemberPins(Circle::groupId, members, true);
   ann->db.readGroups(groups);
   const auto joined = std::ranges::count(groups, 0, &data::Group::availability);
-  if (members.pins().size() != 3 || joined != 1) std::abort();
+  if (members.pins().size() != 3 || joined != 2 ||
+      ann->db.isMemberInGroup(scene->safe.id(), Pin(from)))
+    std::abort();
   return 0;
 }

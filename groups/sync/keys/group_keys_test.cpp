@@ -54,10 +54,23 @@ TEST(GroupPrimitives, OnlyTheSamePasswordGivesTheSameKey) {
       EXPECT_EQ(stored.calculateSharedKey(two.publicKey()), key);
       EXPECT_NE(guess.calculateSharedKey(one.publicKey()),
                 one.calculateSharedKey(guess.publicKey()));
-      EXPECT_FALSE(one.calculateSharedKey("no point"));
+      // Nothing, the point at infinity, and two that are not on the curve.
+      for (const auto& bad : {std::string(), std::string(1, '\0'), '\4' + std::string(132, '\1'),
+                              '\2' + std::string(66, '\xff')})
+        EXPECT_FALSE(one.calculateSharedKey(bad));
     }
     EXPECT_THROW(SpekeData("", isProtected, facade()), utils::group_error);
   }
+}
+
+// It must be the same for every client. This one is the SHA-1 of "b", plus five.
+TEST(GroupPrimitives, APlainGroupsBasePointIsTheFirstFromTheDigest) {
+  const auto base =
+      '\2' + std::string(46, '\0') + fromHex("e9d71f5ee7c92d6dc9e92ffdad17b8bd49418f9d");
+  const auto keys = generateEncryptionKeysUnprotected("b", facade()).value();
+  std::string x;
+  facade().ecdhSecp521r1(base, keys.privateKey, x);
+  EXPECT_EQ(keys.publicKey, '\2' + x);
 }
 
 TEST(GroupKeys, AJoinHandsTheGroupsKeyOver) {

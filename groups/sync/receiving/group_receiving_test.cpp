@@ -134,6 +134,20 @@ TEST_P(Receiving, ARegistrationIdBelongsToOneMember) {
   EXPECT_FALSE(claim(forever));
 }
 
+TEST_P(Receiving, NoRegistrationIdRemovesTheUser) {
+  const Texts before = contents(bob);
+  const std::pair<const char*, std::int64_t> claims[] = {{"2e000005/R", bob.registrationId},
+                                                         {"2b000002/R", cat.registrationId}};
+  for (const auto& [key, id] : claims) {
+    for (const std::uint64_t time : {std::uint64_t{0}, forever}) {
+      auto record = Record::ofBytes(key, utils::fromUint64(id));
+      record.time = time;
+      tell(ann, bob, {RecordMessage{tables::memberInfo, record}});
+      EXPECT_EQ(contents(bob), before) << key;
+    }
+  }
+}
+
 TEST_P(Receiving, NotEvenMembersWriteEverywhere) {
   const Texts before = contents(bob);
   tell(cat, bob,
