@@ -62,12 +62,21 @@ TEST_P(Joins, ByPinAndTheThirdGetsTheHistory) {
   EXPECT_THAT(bob.groups.list("groupInvitation"), IsEmpty());
   converse(team, ann, bob, "from Ann");
   converse(team, bob, ann, "from Bob");
+  addTask(bob, startList(bob, team, "Shop"), "milk");
+  ann.groups.say(R"({"requestListAdd":{"type":"groupCalendarAppointment","id":"$","elements":[
+      {"subject":"over","start":1000000000,"end":1000003600},
+      {"subject":"ahead","start":4000000000,"end":4000003600}]}})", uriOf(ann, team));
+  bob.groups.seesIn("groupCalendarAppointment", R"({"subject":"ahead"})");
 
   join(bob, team, cat);
   awaitAcquainted(team, {ann, bob, cat});
   eventually("the history", [&] { return textsOn(cat, chatOf(cat, team)).size() == 2; });
   EXPECT_THAT(textsOn(cat, chatOf(cat, team)), ElementsAre("from Ann", "from Bob"));
+  cat.groups.seesIn("groupListItem", R"({"itemName":"milk"})");
+  cat.groups.seesIn("groupCalendarAppointment", R"({"subject":"ahead"})");
   converse(team, cat, ann, "from Cat");
+  EXPECT_THAT(each("subject", cat.groups.list("groupCalendarAppointment", uriOf(cat, team))),
+              ElementsAre("ahead"));
   EXPECT_TRUE(membersOn(cat, team).at(ann.pin).matches(R"({"isAdmin":true})"));
   eventually("the backup", [&] {
     return server.use<server::GroupBackups>()->groups.begin()->second.members.size() == 3;
