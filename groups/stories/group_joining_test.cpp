@@ -65,7 +65,8 @@ TEST_P(Joins, ByPinAndTheThirdGetsTheHistory) {
   addTask(bob, startList(bob, team, "Shop"), "milk");
   ann.groups.say(R"({"requestListAdd":{"type":"groupCalendarAppointment","id":"$","elements":[
       {"subject":"over","start":1000000000,"end":1000003600},
-      {"subject":"ahead","start":4000000000,"end":4000003600}]}})", uriOf(ann, team));
+      {"subject":"ahead","start":4000000000,"end":4000003600}]}})",
+                 uriOf(ann, team));
   bob.groups.seesIn("groupCalendarAppointment", R"({"subject":"ahead"})");
 
   join(bob, team, cat);

@@ -43,6 +43,7 @@ struct Returning : testing::Test, Circle {
   Returning() : Circle(false) {
     bob->db.createRecord(groupId, tables::server, {keys::serverGroupId, serverId});
   }
+  ~Returning() override { skippedSeconds = 0; }
 
   void skip(std::chrono::seconds time) {
     skippedSeconds += time.count();
@@ -159,8 +160,16 @@ TEST_F(Returning, GoesOnWhenNobodyConfirmsTheRemoval) {
   EXPECT_TRUE(isAdmin(ann));
 }
 
-TEST_F(Returning, KeepsTheFirstInvitationForAQuarterOfAnHourUnlessItIsRefused) {
+TEST_F(Returning, KeepsTheFirstUsableInvitationForAQuarterOfAnHourUnlessItIsRefused) {
   beginRestore();
+  testing_support::run(newAnn->db.database(),
+                       "create trigger broken before update of GroupUniqueName on RestoreTable "
+                       "begin select raise(abort, 'broken'); end");
+  answerRestore(vouchFor(ann));
+  EXPECT_EQ(state(), State::RecoveryFailedSuggestManualRetry);
+  EXPECT_FALSE(waiting());
+  testing_support::run(newAnn->db.database(), "drop trigger broken");
+
   answerRestore(vouchFor(ann));
   const auto first = waiting().value().invitationId;
   answerRestore(vouchFor(ann));
@@ -174,16 +183,6 @@ TEST_F(Returning, KeepsTheFirstInvitationForAQuarterOfAnHourUnlessItIsRefused) {
   newAnn->backup.restorer->handleRecoveryStep9(bob.pin, false, name, 0);
   EXPECT_FALSE(waiting());
   EXPECT_EQ(state(), State::RecoveryFailed);
-}
-
-TEST_F(Returning, FailsAtOnceWhenTheGroupsNameCannotBeStored) {
-  beginRestore();
-  testing_support::run(newAnn->db.database(),
-                       "create trigger broken before update of GroupUniqueName on RestoreTable "
-                       "begin select raise(abort, 'broken'); end");
-  answerRestore(vouchFor(ann));
-  EXPECT_EQ(state(), State::RecoveryFailedSuggestManualRetry);
-  EXPECT_FALSE(waiting());
 }
 
 }  // namespace

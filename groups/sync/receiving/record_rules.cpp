@@ -6,6 +6,7 @@
 #include "groups/sync/keys/key_manager.h"
 #include "groups/sync/receiving/member_info_records.h"
 #include "groups/sync/receiving/record_kinds.h"
+#include "groups/sync/sending/member_requests.h"
 #include "runtime/log/log.h"
 #include "security/crypto_error.h"
 
@@ -100,6 +101,10 @@ bool RecordRules::prv_processRecord(ReceivedRecord& in) {
   }
   in.operation = in.isDeletion() ? Deleted : Updated;
   YUL_LOG(6) << logName << weighing << (in.isDeletion() ? "deleting record" : "updating record");
+  // Behind a placeholder, a member was neither shown nor greeted.
+  if (in.operation == Updated && tableId == TableId::GroupMembers &&
+      stored->time == MemberRequests::placeholderTime)
+    in.operation = Created;
   return in.isDeletion() ? prv_deleteRecord(in, tableId) : prv_writeRecord(in, tableId);
 }
 

@@ -229,6 +229,12 @@ TEST(GroupSending, AsksForAMissingMemberAndAtLastThatMemberItself) {
               missing.members());
     EXPECT_EQ(ann->db.isMemberInGroup(Circle::groupId, Pin("2d000004")), !isProtected);
     EXPECT_THAT(data::MemberRepair::loadAll(ann->db), IsEmpty());
+
+    auto answer = ann->keyManager.getMemberKeyRecord(Circle::groupId, circle.cat.pin).value();
+    answer.key = "2d000004";
+    ann.shown.clear();
+    circle.tell(circle.bob, ann, {RecordMessage{tables::groupMembers, answer}});
+    EXPECT_THAT(ann.shown, Contains(testing::StartsWith(R"({"listAdd":{"type":"groupMember")")));
   }
 }
 

@@ -111,7 +111,7 @@ void MemberRequests::prv_addPlaceholderMemberKey(std::uint32_t groupId, const Pi
   const utils::MemberKey key{
       .pin = member, .encryptionKey = placeholder, .signingKey = placeholder};
   auto record = database::Record::ofBytes(member.text(), key.toBytes());
-  record.time = 1;
+  record.time = placeholderTime;
   core_.keyManager.createMemberKeyRecord(groupId, record);
 }
 

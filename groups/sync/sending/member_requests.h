@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 
 #include "groups/forward.h"
@@ -14,6 +15,8 @@ class MemberRequests : public yul::Concern<GroupSyncSender> {
  public:
   using Concern::Concern;
   ~MemberRequests() { stopMembersRequests(); }
+
+  static constexpr std::uint64_t placeholderTime = 1;  // of the record of one who is asked itself
 
   void repairMembers(const data::Group& group, const utils::MemberSet& missing);
 
