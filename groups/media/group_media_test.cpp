@@ -1,7 +1,12 @@
 #include <gmock/gmock.h>
 
+#include "groups/common/text.h"
+#include "groups/media/pictures/gallery.h"
+#include "groups/media/pictures/picture_files.h"
 #include "groups/sync/sending/group_sync_sender.h"
+#include "runtime/text/files.h"
 #include "testing/groups_circle.h"
+#include "testing/pictures.h"
 
 // What no user interface can ask for.
 namespace testing_support {
@@ -19,6 +24,48 @@ void send(Circle& circle, const std::string& table, const Record& record) {
   ASSERT_TRUE(circle.ann->syncSender.processRecord(
       Circle::groupId, table, record, sync::OpType::Update, sync::GroupSyncSender::To::AllMembers));
   circle.carry();
+}
+
+// Ann's; answers the folder that Bob keeps it in.
+std::filesystem::path share(Circle& circle) {
+  const TempDir folder;
+  const std::string photo = folder.path() / "photo.jpg";
+  yul::string::writeFile(photo, makeJpeg(samplePixels(8, 8)), 0600);
+  circle.ann.ask(R"({"groupPictureShare":{"groupUri":"kgxpim://group/1","picturePath":")" + photo +
+                 R"("}})");
+  circle.carry();
+  return circle.bob->pictures.options.photosDirectory / "1";
+}
+
+TEST(GroupMedia, AProtectedPictureExpiresByThePolicyOfItsAuthor) {
+  for (const bool isProtected : {false, true}) {
+    Circle circle(isProtected);
+    circle.ann->profile.protectedMessageExpiry = 0;
+    const auto folder = share(circle);
+    ASSERT_FALSE(std::filesystem::is_empty(folder));
+    for (const auto shared = utils::nowMs(); utils::nowMs() == shared;) circle.loop.spin();
+
+    for (auto* member : {&circle.ann, &circle.bob}) {
+      member->ask(R"({"requestListAll":{"type":"groupPicture","id":"kgxpim://group/1"}})");
+      EXPECT_EQ(timesShown(*member, "listRemove"), isProtected ? 1u : 0u);
+      EXPECT_EQ(std::filesystem::is_empty((*member)->pictures.options.photosDirectory / "1"),
+                isProtected);
+    }
+  }
+}
+
+TEST(GroupMedia, AHostMovesThePicturesAndClearsThemFromItsMessageApp) {
+  Circle circle(false);
+  auto& pictures = circle.bob->pictures;
+  pictures.gallery->handleClearPictureRequest(utils::makeGroupPictureUri(Circle::groupId, 7));
+  EXPECT_EQ(timesShown(circle.bob, R"("deletePictureFromMessageAppInvoked":true)"), 1u);
+  const auto folder = share(circle);
+  EXPECT_FALSE(Circle::group(circle.bob).isDeletePictureFromMessageAppInvoked());
+
+  const auto old = folder.parent_path().parent_path() / "old";
+  std::filesystem::rename(folder.parent_path(), old);
+  pictures.files->relocatePhotos(old, circle.bob->transfers.options.directoryMode);
+  EXPECT_FALSE(std::filesystem::is_empty(folder));
 }
 
 TEST(GroupMedia, NoKeyOfAMemberNamesAFile) {

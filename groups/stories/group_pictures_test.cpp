@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include "testing/picture_story.h"
 
 namespace testing_support {
@@ -176,6 +178,9 @@ TEST_F(PictureStory, APictureIsPreparedRefusedAndRestored) {
   };
   EXPECT_EQ(prepare("/none", "FailedFileDoesNotExist"), "");
   EXPECT_EQ(prepare(text, "FailedResizeError"), "");
+  const std::string pipe = ann.home() / "pipe";
+  ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+  EXPECT_EQ(prepare(pipe, "FailedResizeError"), "");
   EXPECT_EQ(prepare(big, "FailedPictureTooBig"), "");
 
   const std::string unwanted = prepare(photo, "Succeeded"), copy = prepare(photo, "Succeeded");

@@ -27,11 +27,11 @@ struct Transfers : PictureStory {
     rows(phone, "update UnsentMessages set NextSendTime = 1");
     phone.start();
   }
-  static bool knowsAFileId(Phone& phone) {
-    return !rows(phone,
+  static std::size_t fileIdsOn(Phone& phone) {
+    return rows(phone,
                  "select 1 from KGXRecords join KGXTableIndex using (GroupId, TableId)"
                  " where Name = 'PHOTOS:O'")
-                .empty();
+                .size();
   }
 
   Group team;
@@ -92,7 +92,7 @@ TEST_F(Transfers, AnEncryptedFileOfAnotherLengthIsGivenUpByAll) {
   server.script(download, Reply{.body = "other bytes"});
   shareOne();
   server.awaitCall(download);
-  eventually("the file's id to go", [&] { return !knowsAFileId(ann) && !knowsAFileId(bob); });
+  eventually("the file's id to go", [&] { return !fileIdsOn(ann) && !fileIdsOn(bob); });
   awaitTransfers(bob, {});
   EXPECT_TRUE(bytesOf(got["picturePathFullsize"]) == bytesOf(got["picturePathThumbnail"]));
 }
@@ -103,7 +103,7 @@ TEST_F(Transfers, AFileThatCannotBeWrittenStaysForTheOthers) {
   std::filesystem::create_directories(obstacle);
   shareOne();
   awaitTransfers(bob, {"RemoteFail"});
-  EXPECT_TRUE(knowsAFileId(bob));
+  EXPECT_EQ(fileIdsOn(bob), 1u);
   std::filesystem::remove_all(obstacle.parent_path());
   retry(bob);
   expectItArrives();
@@ -128,25 +128,28 @@ TEST_F(Transfers, TakeOneTimeTokensAfterRegistering) {
   for (int i = 0; i < 2; ++i) shareOne(), expectItArrives();
   EXPECT_EQ(server.calls("POST /pelta/FlashSetAttribute").size(), 2u);
   EXPECT_EQ(server.calls("POST /pelta/FlashGetAuthzToken").size(), 4u);
+
+  // A token that can't be had says nothing about the file.
+  server.hold(upload);
+  shareOne();
+  server.awaitCall(upload, 3);
+  server.script("POST /pelta/FlashGetAuthzToken", Reply{.status = 404});
+  server.release();
+  server.awaitCall("POST /pelta/FlashGetAuthzToken", 6);
+  awaitTransfers(bob, {});
+  EXPECT_EQ(fileIdsOn(bob), 3u);
 }
 
 TEST_F(Transfers, NameTheCountryOfTheDevice) {
-  // The URL of the lookup can't name a port; the server answers as a proxy, too.
-  ann.options.environment["http_proxy"] = server.url("");
-  ann.options.environment["no_proxy"] = "127.0.0.1,localhost";
   begin(Plain);
-  server.script(
-      "POST /brisen",
-      Reply{
-          .body =
-              R"(<attr name="ipAddrToCountryCodeConverter" value="http://where.invalid/mcc?a=1"/>)"});
-  server.script("GET */mcc", Reply{.headers = {"mcc: +262"}});
+  server.script("GET /mcc", Reply{.headers = {"mcc: +208"}});
   shareOne();
   const auto asked = server.awaitPacket([](const server::Packet& packet) {
     return server::carries(packet, yul::yul_im::Message::SharedGroupAccessRequest);
   });
-  EXPECT_EQ(server::messageIn<SharedGroupAccessRequest>(asked)->mcc, 262);
+  EXPECT_EQ(server::messageIn<SharedGroupAccessRequest>(asked)->mcc, 208);
   expectItArrives();
+  EXPECT_THAT(bob.log(), testing::HasSubstr("the new Mcc is: 262"));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "groups/core/host/profile.h"
 #include "groups/core/ui/globals_manager.h"
 #include "groups/core/ui/response_manager.h"
+#include "groups/media/pictures/picture_manager.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/errors.h"
 #include "groups/sync/keys/key_manager.h"
@@ -70,8 +71,7 @@ void MemberRecords::addResolutionOfSelf(const data::Group& group, bool sendToAll
   using To = sync::GroupSyncSender::To;
   const Profile& profile = core_.profile;
   YUL_LOG(7) << logName << "::addResolutionOfSelf: Starting";
-  const Record size(profile.pin.text(), std::to_string(profile.displayWidth) + 'x' +
-                                            std::to_string(profile.displayHeight) + ",640");
+  const Record size(profile.pin.text(), PictureManager::makeResolutionValue(profile.displayHeight, profile.displayWidth));
   core_.syncSender.processRecord(group.id(), tables::displaySizes, size, sync::OpType::Update,
                                  sendToAll ? To::AllMembers : To::Nobody);
 }

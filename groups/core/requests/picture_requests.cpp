@@ -84,8 +84,8 @@ bool groupPictureCaptionChange(const HandleRequest& in) {
     YUL_LOG(2) << logName << here << "Cannot find group id=" << id->groupId;
     return false;
   }
-  YUL_LOG(6) << logName << here << "Picture uri=" << id->uri() << " received caption of "
-             << caption.size() << " bytes";
+  YUL_LOG(6) << logName << here << "Picture uri=" << id->uri() << " received caption='"
+             << caption.size() << " bytes'";
   if (caption.empty()) {
     YUL_LOG(7) << logName << here
                << "Received empty caption for groupPictureCaptionChange. Skipping...";
@@ -109,6 +109,7 @@ bool groupPictureCommentAdd(const HandleRequest& in) {
     YUL_LOG(7) << logName << here << " Received empty comment. Skipping...";
     return true;
   }
+  YUL_LOG(6) << logName << here << " Picture comment: " << text.size() << " bytes";
   if (in.core.pictures.comments->addPictureComment(uri, text, false, in.request)) return true;
   YUL_LOG(2) << logName << here << "Cannot add picture comment";
   return false;

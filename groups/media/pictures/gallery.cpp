@@ -59,7 +59,7 @@ bool Gallery::getGroupPictureRestoringFiles(GroupPicture& picture) {
   const auto file = owner_.files->getPicturePaths(picture.id()).picture;
   if (!picture.fileId.empty() && !utils::file::exists(file))
     core_.transfers.downloadGroupPicture(picture.id(), file, picture.fileId);
-  return owner_.files->restoreFiles(picture);
+  return owner_.files->restoreFiles(picture, "::prv_getGroupPicture: Can't save picture data to file");
 }
 
 void Gallery::sendPicture(ListKind kind, const GroupPicture& picture,
@@ -128,6 +128,11 @@ bool Gallery::addGroupPictureFavoriteTag(const std::string& uri) {
 
 std::optional<GroupPicture> Gallery::prv_deleteGroupPictureFavoriteTag(PictureId id) {
   constexpr char here[] = "::prv_deleteGroupPictureFavoriteTag: ";
+  if (!id.groupId) {
+    YUL_LOG(2) << logName << here << "Error - Invalid groupId in pictureUri.  groupId=" << 0
+               << " pictureUri=" << id.uri();
+    return {};
+  }
   if (!core_.db.hasRecord(id.groupId, tables::favorites, id.key())) {
     YUL_LOG(2) << logName << here << "Favorite tag already deleted for picture " << id.uri();
     return {};

@@ -1,5 +1,7 @@
 #include "groups/media/pictures/group_picture.h"
 
+#include <ostream>
+
 #include "groups/common/text.h"
 #include "groups/storage/database_manager.h"
 #include "runtime/json/writer.h"
@@ -46,6 +48,10 @@ void GroupPicture::toJson(JsonWriter& element) const {
                 utils::constructConversationTag(groupId, *conversation, db->makeGetter()));
   }
   element.add("caption", caption);
+}
+
+std::ostream& operator<<(std::ostream& out, const GroupPicture& picture) {
+  return out << "GroupPicture(uri=" << picture.getUri() << ')';
 }
 
 }  // namespace kgx::data

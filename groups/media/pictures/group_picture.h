@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -44,5 +45,6 @@ struct GroupPicture {
   bool isPictureUpdated() const;
   bool isPictureCommentsUpdated() const;
 };
+std::ostream& operator<<(std::ostream& out, const GroupPicture& picture);
 
 }  // namespace kgx::data

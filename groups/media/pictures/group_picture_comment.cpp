@@ -1,5 +1,7 @@
 #include "groups/media/pictures/group_picture_comment.h"
 
+#include <ostream>
+
 #include "groups/common/record_names.h"
 #include "groups/storage/records/record.h"
 #include "runtime/json/writer.h"
@@ -31,6 +33,10 @@ void GroupPictureComment::toJson(JsonWriter& element) const {
       .add("messageId", id)
       .add("message", text)
       .add("isFavourite", text.ends_with(zeroWidthSpace));
+}
+
+std::ostream& operator<<(std::ostream& out, const GroupPictureComment& comment) {
+  return out << "GroupPictureComment(id=" << comment.id << " time=" << comment.timestamp << ')';
 }
 
 }  // namespace kgx::data

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
 #include <optional>
 #include <string>
 
@@ -23,5 +24,6 @@ struct GroupPictureComment {
   utils::Uri senderUri;
   std::string text;  // that of a like ends in zeroWidthSpace
 };
+std::ostream& operator<<(std::ostream& out, const GroupPictureComment& comment);
 
 }  // namespace kgx::data

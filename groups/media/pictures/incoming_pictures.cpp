@@ -96,9 +96,10 @@ void IncomingPictures::handleIncomingPicture(const ReceivedRecord& in) {
 // The picture, if both records are here now. The thumbnail's brings the files.
 std::optional<GroupPicture> IncomingPictures::prv_joinHalves(const ReceivedRecord& in,
                                                              PictureId id) {
+  constexpr char noData[] = "::handleIncomingPicture: Picture record has no image data";
   const bool isImage = in.table == tables::pictures;
   auto picture = owner_.gallery->getGroupPicture(id, true);
-  if (!picture || (isImage && !owner_.files->restoreFiles(*picture))) return {};
+  if (!picture || (isImage && !owner_.files->restoreFiles(*picture, noData))) return {};
   for (const char* half : {tables::pictures, tables::pictureCaptions}) {
     if (core_.db.hasRecord(id.groupId, half, id.key())) continue;
     YUL_LOG(6) << logName << onPicture << half << " record not yet received";
@@ -122,6 +123,9 @@ void IncomingPictures::prv_announcePicture(const ReceivedRecord& in, const data:
 
   auto update = updateOf(
       isNew ? GroupUpdateType::PicturePost : GroupUpdateType::PictureCaptionChange, in, picture);
+  const char* half = isNew ? tables::pictures : tables::pictureCaptions;
+  if (const auto record = core_.db.getRecord(group.id(), half, in.record.key))
+    update.timestamp = record->time;
   if (!isNew) update.messageId = in.record.key;
   core_.updates.sendUpdate(std::move(update));
 }
@@ -229,16 +233,22 @@ IncomingPictures::ResendEntry* IncomingPictures::prv_findResendEntry(const Resen
 // The first entry decides how long all wait.
 void IncomingPictures::prv_remember(const ResendEntry& entry) {
   const bool pictures = entry.resendPictures;
+  const char* here = pictures ? onPicture : onComment;
+  const std::uint32_t groupId = entry.id.groupId;
   if (ResendEntry* found = prv_findResendEntry(entry)) {
-    found->resendPictures |= pictures;
+    if (!pictures) return;
+    found->resendPictures = true;
+    YUL_LOG(6) << logName << here << "set resend picture flag in existing schedule for groupId="
+               << groupId << ", with key=" << found->id.timestamp;
     return;
   }
-  YUL_LOG(pictures ? 7 : 6) << logName << (pictures ? onPicture : onComment)
-                            << (pictures ? "schedule resend picture for groupId="
-                                         : "schedule resend picture comments for groupId=")
-                            << entry.id.groupId << ", with key=" << entry.id.timestamp;
+  YUL_LOG(pictures ? 7 : 6) << logName << here << "schedule resend picture"
+                            << (pictures ? "" : " comments") << " for groupId=" << groupId
+                            << ", with key=" << entry.id.timestamp;
   resendList_.push_back(entry);
   if (refreshTimer_) return;
+  YUL_LOG(6) << logName << here << "initialize resend picture" << (pictures ? "" : " comment")
+             << " scheduler for groupId=" << groupId;
   refreshTimer_ = core_.loop.schedule(
       [this] { yul::guarded(logName, [this] { prv_refreshStalePictures(); }); },
       pictures ? "PictureManager_resendPictures" : "PictureManager_resendPictureComments",

@@ -8,6 +8,7 @@
 #include "groups/storage/database_manager.h"
 #include "groups/sync/sending/group_sync_sender.h"
 #include "runtime/db/transaction.h"
+#include "runtime/guarded.h"
 #include "runtime/log/log.h"
 
 namespace kgx::core {
@@ -32,8 +33,12 @@ std::optional<PictureId> parse(const std::string& uri, const char* operation) {
 
 bool PictureComments::addPictureComment(const std::string& pictureUri, std::string text,
                                         bool isLike, const protocol::Request& request) {
-  const auto id = parse(pictureUri, __func__);
-  if (!id) return false;
+  const auto id = data::GroupPicture::parseUri(pictureUri);
+  if (!id) {
+    YUL_LOG(2) << logName << "::addPictureComment: "
+               << "unable to find group id and timestamp from Uri: " << pictureUri;
+    return false;
+  }
   const auto group = core_.db.readGroup(id->groupId);
   if (!group) {
     YUL_LOG(3) << logName << "::addPictureComment: cannot get group with id=" << id->groupId;
@@ -106,9 +111,11 @@ void PictureComments::prv_parsePictureComments(std::uint32_t groupId,
                                                const std::vector<database::Record>& records,
                                                Comments& comments) {
   for (const auto& record : records) {
-    const auto author = core_.contacts.getContactURI(groupId, record);
-    if (auto comment = GroupPictureComment::fromRecord(author, record))
-      comments.push_back(std::move(*comment));
+    yul::guarded("KGX::core::PictureManager::prv_parsePictureComments", [&] {
+      const auto author = core_.contacts.getContactURI(groupId, record);
+      if (auto comment = GroupPictureComment::fromRecord(author, record))
+        comments.push_back(std::move(*comment));
+    });
   }
   YUL_LOG(6) << logName << "::prv_parsePictureComments: Found " << comments.size()
              << " picture comments";

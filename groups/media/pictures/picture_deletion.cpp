@@ -79,10 +79,15 @@ bool PictureDeletion::prv_handleDeletePictureRequest(const GroupPicture& picture
     YUL_LOG(2) << logName << here << "unable to find groupId=" << picture.groupId;
     return false;
   }
-  const auto author = core_.contacts.getContact(picture.groupContactUri).value_or(data::Contact());
+  const auto contact = core_.contacts.getContact(picture.groupContactUri);
+  const auto author = contact.value_or(data::Contact());
   const bool isOwn = author.registrationId ? author.registrationId == core_.profile.registrationId
                                            : author.pin == core_.profile.pin;
   const bool deleting = isOwn || localOnly || forced || group->isAdmin();
+  if (!contact && !deleting) {
+    YUL_LOG(2) << logName << here << "Unable to delete picture.  Unable to find contact from uri.";
+    return false;
+  }
   YUL_LOG(deleting ? 6 : 2) << logName << here
                             << "received delete request for pictureUri=" << picture.getUri()
                             << (deleting ? " deleting" : " notDeleting")

@@ -114,13 +114,13 @@ bool PictureFiles::writePicture(const Path& path, const std::string& bytes) {
   return prv_write(path, bytes, "Can't write big picture file: ");
 }
 
-bool PictureFiles::restoreFiles(data::GroupPicture& picture) {
+bool PictureFiles::restoreFiles(data::GroupPicture& picture, const char* noData) {
   auto [full, thumbnail] = getPicturePaths(picture.id());
   const bool hasFull = file::exists(full), hasThumbnail = file::exists(thumbnail);
   if (!hasFull || !hasThumbnail) {
     std::string bytes;
     if (!core_.db.getPictureContent(picture.groupId, picture.timestamp, bytes)) {
-      YUL_LOG(2) << logName << "::prv_getGroupPicture: Can't save picture data to file";
+      YUL_LOG(2) << logName << noData;
       return false;
     }
     if (!hasFull && !writePicture(full, bytes)) {
@@ -135,16 +135,17 @@ bool PictureFiles::restoreFiles(data::GroupPicture& picture) {
   return true;
 }
 
-void PictureFiles::deletePictureFile(const Path& path) { file::remove(path); }
+void PictureFiles::deletePictureFile(const Path& path) {
+  YUL_LOG(6) << logName << "::prv_deletePictureFile: Deleting picture " << path;
+  file::remove(path);
+}
 
 void PictureFiles::deletePictureFiles(data::PictureId id) {
   YUL_LOG(6) << logName << "::prv_deletePictureFiles: Deleting all pictures files "
              << "for picture " << id.uri();
   const auto [full, thumbnail] = getPicturePaths(id);
-  for (const Path& path : {full, thumbnail}) {
-    YUL_LOG(6) << logName << "::prv_deletePictureFile: Deleting picture " << path;
-    file::remove(path);
-  }
+  deletePictureFile(full);
+  deletePictureFile(thumbnail);
 }
 
 bool PictureFiles::deleteGroupPictureFiles(std::uint32_t groupId) {

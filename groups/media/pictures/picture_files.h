@@ -41,8 +41,9 @@ class PictureFiles : public yul::Concern<PictureManager> {
 
   bool writePicture(const Path& file, const std::string& bytes);
   // Enters the picture's two paths, and gives a file that is missing the thumbnail of its record; a
-  // path is empty when that failed. False: it has no file at all.
-  bool restoreFiles(data::GroupPicture& picture);
+  // path is empty when that failed. False: it has no file at all. The text is for the log, should
+  // the record have no thumbnail.
+  bool restoreFiles(data::GroupPicture& picture, const char* noData);
 
   void deletePictureFile(const Path& file);
   void deletePictureFiles(data::PictureId id);

@@ -21,8 +21,8 @@ PictureManager::PictureManager(Neighbours neighbours, Options options)
 
 PictureManager::~PictureManager() = default;
 
-std::string PictureManager::makeResolutionValue(std::uint32_t a, std::uint32_t b) {
-  return std::to_string(b) + 'x' + std::to_string(a) + ",640";
+std::string PictureManager::makeResolutionValue(std::uint32_t height, std::uint32_t width) {
+  return std::to_string(width) + 'x' + std::to_string(height) + ",640";
 }
 
 }  // namespace kgx::core

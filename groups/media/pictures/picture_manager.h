@@ -48,7 +48,7 @@ class PictureManager {
   PictureManager& operator=(const PictureManager&) = delete;
 
   // What a member says of its screen.
-  static std::string makeResolutionValue(std::uint32_t a, std::uint32_t b);
+  static std::string makeResolutionValue(std::uint32_t height, std::uint32_t width);
 
  private:
   const Neighbours core_;

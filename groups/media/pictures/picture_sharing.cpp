@@ -42,20 +42,23 @@ struct PictureSharing::Chat {
 
 PictureStatus PictureSharing::sharePicture(const data::Group& group, const Share& share,
                                            const protocol::Request& request) {
-  const PictureId id{group.id(), utils::nowMs()};
+  const std::uint64_t begun = utils::nowMs();
+  PictureId id{group.id(), begun};
+  while (core_.db.hasRecord(id.groupId, tables::pictures, id.key())) ++id.timestamp;
   if (const auto status = prv_makeFiles(id, share); status != PictureStatus::Succeeded)
     return status;
 
   owner_.deletion->deleteOldPicturesIfAtLimit(group, false, PictureDeletion::pictureLimit - 1);
-  const auto picture = prv_savePictureUpdateUi(group, id, share, request);
+  auto picture = prv_savePictureUpdateUi(group, id, share, request);
   if (!picture) {
     owner_.files->deletePictureFiles(id);
     YUL_LOG(2) << logName << sharing << "could save pictures or update UI";
     return PictureStatus::FailedFileAccessError;
   }
+  picture->caption = share.caption;  // the analytics get all of it
   owner_.gallery->report(metrics::Emitter::Event::PictureShare, core_.profile.pin, group, *picture);
   core_.transfers.uploadGroupPicture(id, *picture->picturePathFullsize, share.source);
-  YUL_LOG(6) << logName << sharing << "duration=" << utils::nowMs() - id.timestamp;
+  YUL_LOG(6) << logName << sharing << "duration=" << utils::nowMs() - begun;
   return PictureStatus::Succeeded;
 }
 
@@ -162,7 +165,7 @@ bool PictureSharing::prv_addPictureToDatabase(const data::Group& group, const Gr
 
   if (chat) core_.conversations.noteSentMessage(chat->conversation, *chat->message);
   YUL_LOG(6) << logName << storing << "Added picture for " << group
-             << ", timeStamp=" << id.timestamp;
+             << ", timeStamp=" << id.timestamp << " and caption=" << picture.caption.size() << " bytes";
   return true;
 } catch (const sync::exception&) {
   return false;
@@ -216,14 +219,16 @@ void PictureSharing::corvinaImageCreated(PictureId id) {
   owner_.gallery->sendPicture(ListKind::listChange, *picture);
 }
 
-void PictureSharing::uploadSucceeded(PictureId id, const std::string& fileId) {
+bool PictureSharing::uploadSucceeded(PictureId id, const std::string& fileId) {
   YUL_LOG(7) << logName << "::uploadSucceeded: share Corvina record with group fileId=" << fileId;
   if (!core_.syncSender.processRecord(id.groupId, tables::pictureFiles, {id.key(), fileId},
                                       sync::OpType::Update,
                                       sync::GroupSyncSender::To::AllMembers)) {
     YUL_LOG(2) << logName << "::uploadSucceeded: Failed to add saved group picture cloudId "
                << fileId;
+    return false;
   }
+  return true;
 }
 
 }  // namespace kgx::core

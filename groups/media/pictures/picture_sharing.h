@@ -30,7 +30,7 @@ class PictureSharing : public yul::Concern<PictureManager> {
                                    const protocol::Request& request);
 
   void corvinaImageCreated(data::PictureId id);  // it has its full size
-  void uploadSucceeded(data::PictureId id, const std::string& fileId);
+  bool uploadSucceeded(data::PictureId id, const std::string& fileId);  // false: nobody was told
 
  private:
   struct Chat;

@@ -1,7 +1,6 @@
 #include "groups/media/transfers/connection.h"
 
 #include <boost/regex.hpp>
-#include <optional>
 
 #include "groups/common/files.h"
 #include "groups/common/text.h"
@@ -40,11 +39,15 @@ std::optional<std::string> find(const char* pattern, const std::string& text) tr
   return {};
 }
 
+void logUnparsed(const char* what, const std::string& body) {
+  YUL_LOG(2) << logName << ": Failed to parse " << what << " - " << body.size() << " bytes";
+}
+
 // The store answers a failed login with 200, too.
 void completeWith(const Connection::Caller& caller, const std::optional<std::string>& result,
                   const char* what, const std::string& body) {
   if (result) return caller.complete(200, *result);
-  YUL_LOG(2) << logName << ": Failed to parse " << what << " - " << body.size() << " bytes";
+  logUnparsed(what, body);
   const bool refused = body.find(R"(<loginResults result="1")") != body.npos;
   if (refused) YUL_LOG(2) << logName << ": Failed login";
   caller.complete(refused ? 403 : 400, {});
@@ -72,7 +75,7 @@ bool Connection::prv_mayBegin(const Caller& caller, const char* operation) const
 RequestOptions Connection::prv_options() const {
   YUL_LOG(6) << logName << ": Verify Peer: " << options.verifyPeer
              << " : CA Path: " << options.caPath << " : Timeout: " << options.timeout.count()
-             << " : Cipher List: " << options.cipherList << " : User Agent: " << options.userAgent;
+             << " : Cipher List: " << options.cipherList << " : User Agent: User-Agent: " << options.userAgent;
   RequestOptions request;
   request.timeout = std::chrono::milliseconds(options.timeout).count();
   request.verifyTls = options.verifyPeer;
@@ -91,25 +94,21 @@ RequestOptions Connection::prv_storeOptions(const Access& access, const char* co
   return request;
 }
 
-void Connection::prv_send(const Caller& caller, const char* type, const std::string& url,
+void Connection::prv_send(const Caller& caller, const char* answer, const std::string& url,
                           const RequestOptions& request, Handler onSuccess) {
   core_.http.sendRequest(
-      [caller, type, onSuccess = std::move(onSuccess)](Response& response) {
-        const auto owner = caller.owner.lock();
-        if (!owner) return;
-        YUL_LOG(5) << logName << "::prv_corvinaResponse - " << type << " id=" << caller.requestId
+      [caller, answer, onSuccess = std::move(onSuccess)](Response& response) {
+        YUL_LOG(5) << logName << answer << " id=" << caller.requestId
                    << " status=" << response.status;
-        response.status == 200 ? onSuccess(response) : caller.complete(response.status, {});
+        const auto owner = caller.owner.lock();
+        owner && response.status == 200 ? onSuccess(response) : caller.complete(response.status, {});
       },
       url, request);
 }
 
 void Connection::prv_refuse(const Caller& caller) {
   core_.loop.schedule(
-      [caller] {
-        if (const auto owner = caller.owner.lock())
-          yul::guarded(logName, [&] { caller.complete(400, {}); });
-      },
+      [caller] { yul::guarded(logName, [&] { caller.complete(400, {}); }); },
       "Connection_complete", {});
 }
 
@@ -120,7 +119,7 @@ std::string Connection::prv_crypt(const Secret& secret, const std::string& bytes
       makeGroupMemberPrefix(secret.sender, secret.groupName, 2, {}, {}, PrefixFlags::Second);
   std::string key, output;
   core_.crypto.deriveKey("File Encryption",
-                         prefix + utils::fromUint64(secret.timestamp) + secret.groupKey, 32, key);
+                         prefix + utils::fromUint64(secret.timestamp) + secret.groupKey.value_or(""), 32, key);
   core_.crypto.encrypt(key, bytes, std::string(16, '\0'), output);
   return output;
 }
@@ -135,7 +134,7 @@ void Connection::requestUpload(const Caller& caller, const Access& access, const
   RequestOptions request = prv_storeOptions(access, octets);
   if (!utils::file::readFromFile(file, request.entity)) return prv_refuse(caller);
   std::string length;
-  if (!secret.groupKey.empty()) try {
+  if (secret.groupKey) try {
       request.entity = prv_crypt(secret, request.entity);
       length = ':' + std::to_string(request.entity.size());
     } catch (const yul::crypto::crypto_error& error) {
@@ -143,11 +142,16 @@ void Connection::requestUpload(const Caller& caller, const Access& access, const
       return prv_refuse(caller);
     }
 
-  prv_send(caller, "Upload", url, request, [caller, length](Response& response) {
+  const auto answered = [caller, length](Response& response) {
+    YUL_LOG(6) << logName << "::prv_uploadResponse results=" << response.entity.size() << " bytes";
     auto fileId = find(R"re(fileId="([0-9]+)")re", response.entity);
-    if (fileId) *fileId += length;
+    if (fileId) {
+      *fileId += length;
+      YUL_LOG(6) << logName << "::prv_uploadResponse fileId=" << *fileId;
+    }
     completeWith(caller, fileId, "fileId", response.entity);
-  });
+  };
+  prv_send(caller, "::prv_uploadResponse - Upload", url, request, answered);
 }
 
 void Connection::requestDownload(const Caller& caller, const Access& access, const Secret& secret,
@@ -167,7 +171,7 @@ void Connection::requestDownload(const Caller& caller, const Access& access, con
   request.method = Method::GET;
   const std::string url = access.url + "/pelta/FlashGetFile?fileId=" + storeId +
                           "&PIN=" + yul::pin::toUpper(core_.profile.pin.text());
-  prv_send(caller, "Download", url, request, [=, this](Response& response) {
+  const auto answered = [=, this](Response& response) {
     if (length && response.entity.size() != length) {
       YUL_LOG(2) << logName << ": downloaded data is not the reported size - aborting!";
       return caller.complete(400, {});
@@ -179,7 +183,8 @@ void Connection::requestDownload(const Caller& caller, const Access& access, con
       return caller.complete(500, {});
     }
     caller.complete(prv_save(file, response.entity), {});
-  });
+  };
+  prv_send(caller, "::prv_downloadResponse - Download", url, request, answered);
 }
 
 // A full disk here must not count as the file's fault: that would take it from all members.
@@ -196,7 +201,7 @@ std::uint32_t Connection::prv_save(const path& file, const std::string& bytes) c
 
 void Connection::registerId(const Caller& caller, const Access& access) {
   if (!prv_mayBegin(caller, "registerPin")) return;
-  prv_send(caller, "RegisterPin",
+  prv_send(caller, "::prv_corvinaResponse - RegisterPin",
            access.url +
                "/pelta/FlashSetAttribute?PIN=" + yul::pin::toUpper(core_.profile.pin.text()) +
                "&type=client&name=pinRegistered&value=true",
@@ -205,7 +210,7 @@ void Connection::registerId(const Caller& caller, const Access& access) {
 
 void Connection::getAuthToken(const Caller& caller, const Access& access) {
   if (!prv_mayBegin(caller, "getAuthToken")) return;
-  prv_send(caller, "GetAuthToken",
+  prv_send(caller, "::prv_corvinaResponse - GetAuthToken",
            access.url + "/pelta/FlashGetAuthzToken?" +
                "type=ref&scope=kgx-client&oneTimeUse=true&tokenDuration=3600",
            prv_storeOptions(access, form), [caller](Response& response) {
@@ -221,12 +226,15 @@ void Connection::getMccUrl(const Caller& caller, const std::string& serviceUrl) 
   request.method = Method::POST;
   request.headers.push_back(serviceHeader);
   request.entity = "attr=ipAddrToCountryCodeConverter";
-  prv_send(caller, "GetMccUrl", serviceUrl, request, [this, caller](Response& response) {
-    const auto url = find(R"re(name="ipAddrToCountryCodeConverter" value=")re"
-                          R"re((((http)s?:\/\/)([\w\.\-]*(\/)?)*(\w)*\??(\&?\w+=\w+)*)")re",
-                          response.entity);
-    url ? prv_lookupMcc(caller, *url) : completeWith(caller, {}, "MCC URL", response.entity);
-  });
+  const auto answered = [this, caller](Response& response) {
+    constexpr char pattern[] = R"re(name="ipAddrToCountryCodeConverter" value=")re"
+                               R"re((((http)s?:\/\/)([\w\.\-]+:[0-9]+)?)re"  // with a port
+                               R"re(([\w\.\-]*(\/)?)*(\w)*\??(\&?\w+=\w+)*)")re";
+    if (const auto url = find(pattern, response.entity)) return prv_lookupMcc(caller, *url);
+    logUnparsed("MCC URL", response.entity);
+    caller.complete(400, {});
+  };
+  prv_send(caller, "::prv_corvinaResponse - GetMccUrl", serviceUrl, request, answered);
 }
 
 void Connection::prv_lookupMcc(const Caller& caller, const std::string& url) {
@@ -234,11 +242,16 @@ void Connection::prv_lookupMcc(const Caller& caller, const std::string& url) {
   if (!prv_mayBegin(caller, "prv_lookupMcc")) return;
   RequestOptions request = prv_options();
   request.collectHeaders = true;
-  prv_send(caller, "LookupMcc", url, request, [caller](Response& response) {
+  const auto answered = [caller](Response& response) {
     const std::string mcc = response.headers.get("MCC");
-    if (mcc.empty()) YUL_LOG(2) << logName << ": Failed to find MCC";
-    caller.complete(mcc.empty() ? 400 : 200, mcc);
-  });
+    if (mcc.empty()) {
+      YUL_LOG(2) << logName << ": Failed to find MCC";
+      return caller.complete(400, {});
+    }
+    YUL_LOG(7) << logName << "::prv_corvinaResponse MCC=" << mcc;
+    caller.complete(200, mcc);
+  };
+  prv_send(caller, "::prv_corvinaResponse - LookupMcc", url, request, answered);
 }
 
 std::string Connection::computeMd5Hash(const path& file) const try {

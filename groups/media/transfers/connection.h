@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "groups/forward.h"
@@ -45,7 +46,7 @@ class Connection {
   // succeed and 500 for what may next time on this side. The result is empty unless it is 200.
   struct Caller {
     std::uint32_t requestId;    // for the log
-    std::weak_ptr<void> owner;  // once it is gone, an answer has no effect
+    std::weak_ptr<void> owner;  // once it is gone, an answer only completes, without result
     std::function<void(std::uint32_t status, const std::string& result)> complete;
   };
   struct Access {
@@ -57,7 +58,7 @@ class Connection {
     Pin sender;
     std::uint64_t timestamp;
     std::string groupName;  // the unique one
-    std::string groupKey;   // empty: the group isn't protected
+    std::optional<std::string> groupKey;  // of a protected group
   };
 
   // The result is the file's id: the store's, and for an encrypted one ":" and its length.
@@ -81,7 +82,7 @@ class Connection {
   bool prv_mayBegin(const Caller& caller, const char* operation) const;
   yul::http::RequestOptions prv_options() const;
   yul::http::RequestOptions prv_storeOptions(const Access& access, const char* contentType) const;
-  void prv_send(const Caller& caller, const char* type, const std::string& url,
+  void prv_send(const Caller& caller, const char* answer, const std::string& url,
                 const yul::http::RequestOptions& request, Handler onSuccess);
   void prv_refuse(const Caller& caller);
   void prv_lookupMcc(const Caller& caller, const std::string& url);

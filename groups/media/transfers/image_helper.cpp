@@ -22,8 +22,9 @@ constexpr char resizing[] = "KGX::corvina::ImageHelper::prv_resize: ";
 
 void checkSize(const File& source, std::uint32_t limit) {
   struct stat status;
-  if (::fstat(source.descriptor(), &status) != 0) {
-    YUL_LOG(2) << resizing << "could not confirm size of file: " << yul::os::errorText(errno);
+  const int error = ::fstat(source.descriptor(), &status) ? errno : S_ISREG(status.st_mode) ? 0 : EINVAL;
+  if (error) {
+    YUL_LOG(2) << resizing << "could not confirm size of file: " << yul::os::errorText(error);
     throw img_resize_error("could not confirm size of file");
   }
   if (static_cast<std::uint64_t>(status.st_size) <= limit) return;
@@ -63,7 +64,7 @@ void ImageHelper::makeAvatarPicture(const path& source, const path& destination)
 void ImageHelper::prv_resize(const path& source, const path& destination,
                              const kmx::img::PictureRules& rules) const try {
   YUL_LOG(6) << resizing << " src=" << source << " dest=" << destination;
-  const File input(source, O_RDONLY);
+  const File input(source, O_RDONLY | O_NONBLOCK);  // a pipe would wait for its writer
   checkSize(input, options.maxSourceSize);
 
   yul::os::Unlinker remover(destination);

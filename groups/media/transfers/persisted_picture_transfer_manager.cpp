@@ -1,14 +1,15 @@
 #include "groups/media/transfers/persisted_picture_transfer_manager.h"
 
 #include "groups/common/files.h"
+#include "groups/common/profiler.h"
 #include "groups/common/text.h"
+#include "groups/core/group/group.h"
 #include "groups/core/host/outside.h"
 #include "groups/media/pictures/incoming_pictures.h"
 #include "groups/media/pictures/picture_sharing.h"
 #include "groups/media/transfers/image_helper.h"
 #include "groups/media/transfers/picture_transfer_manager.h"
 #include "groups/storage/database_manager.h"
-#include "groups/sync/sending/group_sync_sender.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
@@ -21,15 +22,12 @@ namespace file = utils::file;
 using data::PictureId;
 using database::UnsentMessage;
 using image::PictureTransfer;
+using image::TransferStatus;
 using Manager = PersistedPictureTransferManager;
 using std::filesystem::path;
 
 constexpr char logName[] = "KGX::core::PersistedPictureTransferManager";
-
-path besides(const path& picture, const char* mark) {
-  return picture.parent_path() / (picture.stem().string() + mark + ".jpg");
-}
-path originalOf(const path& picture) { return besides(picture, "-orig"); }
+constexpr char retrying[] = "::pro_retry: ";
 
 // "path|timestamp|file id||digest"; only the digest may hold the separator.
 std::string toPayload(const PictureTransfer& transfer) {
@@ -50,10 +48,6 @@ std::optional<PictureTransfer> fromPayload(std::uint32_t groupId, std::string_vi
       {groupId, utils::toNumberOr<std::uint64_t>(fields[1], 0)}, fields[0], fields[2], fields[4]};
 }
 
-bool isPermanent(std::uint32_t status) {
-  return status == 400 || status == 404 || status == 406 || status == 412;
-}
-
 }  // namespace
 
 Manager::PersistedPictureTransferManager(Neighbours neighbours, Options options)
@@ -62,6 +56,7 @@ Manager::PersistedPictureTransferManager(Neighbours neighbours, Options options)
       options(std::move(options)),
       core_(neighbours),
       running_(std::make_unique<PictureTransferManager>(*this, core_)) {
+  utils::ServiceProfiler("PictureTransferManager").log("ready");
   std::vector<std::uint32_t> groups;
   core_.db.readGroupIds(groups);
   for (const std::uint32_t groupId : groups) preparePictureDirectory(groupId);
@@ -84,13 +79,14 @@ void Manager::handleGroupTokenAdded(const yul::yul_im::SharedGroupAccessResponse
 // Beginning
 
 void Manager::uploadGroupPicture(PictureId id, const path& picture, const path& source) {
-  if (!file::copy_file(source, originalOf(picture))) {
-    file::remove(originalOf(picture));
+  const PictureTransfer transfer{id, picture};
+  const bool copied = file::copy_file(source, transfer.original());
+  const auto message = copied ? prv_store(transfer, "::uploadGroupPicture : ") : std::nullopt;
+  if (!message) {
+    file::remove(transfer.original());
     return;
   }
-  file::change_permissions(originalOf(picture), core_.imageHelper.options.fileMode);
-  const auto message = prv_store({id, picture});
-  if (!message) return;
+  file::change_permissions(transfer.original(), core_.imageHelper.options.fileMode);
   uploadTimers_[message->messageId] = core_.loop.schedule(
       [this, messageId = message->messageId] {
         yul::guarded(logName, [&] { prv_uploadGroupPicture(messageId); });
@@ -99,25 +95,44 @@ void Manager::uploadGroupPicture(PictureId id, const path& picture, const path& 
 }
 
 void Manager::prv_uploadGroupPicture(std::uint32_t messageId) {
+  constexpr char here[] = "::prv_uploadGroupPicture: ";
   uploadTimers_.erase(messageId);
-  if (auto message = prv_getUnsentMessage(messageId)) return prv_start(*message, messageId);
-  YUL_LOG(3) << logName << "::prv_uploadGroupPicture: no such message id=" << messageId;
+  auto message = prv_getUnsentMessage(messageId);
+  auto transfer = message ? prv_read(*message) : std::nullopt;
+  if (!transfer) {
+    YUL_LOG(3) << logName << here << "no such message id=" << messageId;
+    return;
+  }
+  const TransferStatus status = running_->uploadPicture(*transfer, messageId);
+  if (!prv_noteAttempt(*message, *transfer, status)) return;
+  if (!transfer->md5.empty())
+    YUL_LOG(5) << logName << here << "md5Hash=" << transfer->printableMd5();
+  YUL_LOG(6) << logName << here << "groupId=" << transfer->id.groupId
+             << ", timestamp=" << transfer->id.timestamp << ", state=" << message->state;
 }
 
 void Manager::downloadGroupPicture(PictureId id, const path& picture, const std::string& fileId) {
+  constexpr char here[] = "::downloadGroupPicture: ";
   // The stored row would turn an id that begins with the separator into an upload.
   if (fileId.empty() || fileId.find('|') != fileId.npos) {
-    YUL_LOG(2) << logName << "::downloadGroupPicture: " << (fileId.empty() ? "empty" : "invalid")
+    YUL_LOG(2) << logName << here << (fileId.empty() ? "empty" : "invalid")
                << " fileId for groupId=" << id.groupId;
     return;
   }
-  if (auto message = prv_store({id, picture, fileId})) prv_start(*message, message->messageId);
+  const PictureTransfer transfer{id, picture, fileId};
+  auto message = prv_store(transfer, here);
+  if (!message) return;
+  prv_noteAttempt(*message, transfer, running_->downloadPicture(transfer, message->messageId));
+  YUL_LOG(6) << logName << here << "groupId=" << id.groupId << " messageId=" << message->messageId
+             << " timestamp=" << id.timestamp << " fileId=" << utils::escape(fileId)
+             << " path=" << picture;
 }
 
-std::optional<UnsentMessage> Manager::prv_store(const PictureTransfer& transfer) {
+std::optional<UnsentMessage> Manager::prv_store(const PictureTransfer& transfer,
+                                                const char* operation) {
   const auto group = core_.db.readGroup(transfer.id.groupId);
   if (!group) {
-    YUL_LOG(2) << logName << ": group does not exist groupId=" << transfer.id.groupId;
+    YUL_LOG(2) << logName << operation << "group does not exist groupId=" << transfer.id.groupId;
     return {};
   }
   UnsentMessage message{.messageId = nextMessageId(),
@@ -135,49 +150,19 @@ std::optional<PictureTransfer> Manager::prv_read(UnsentMessage& message) {
   return fromPayload(*message.groupId, message.data);
 }
 
-// Begins an attempt, to whose id the row moves.
-void Manager::prv_start(UnsentMessage& message, std::uint32_t requestId) {
-  auto transfer = prv_read(message);
-  const auto group = transfer ? core_.db.readGroup(transfer->id.groupId) : std::nullopt;
-  const std::string serverId = group ? group->getServerGroupId() : "";
-  const std::string storedId = message.groupServerId.value_or("");
-  // A new group may have the number of one that is gone.
-  if (!group || (!storedId.empty() && storedId != serverId)) {
-    YUL_LOG(2) << logName << ": unable to create PictureTransferRequest from UnsentMessage ID="
-               << message.messageId;
-    return prv_resetNextSendTimeFor(message.messageId);
+// In the transfer's row. False: that is gone, as nothing can come of it.
+bool Manager::prv_noteAttempt(UnsentMessage& message, const PictureTransfer& transfer,
+                              TransferStatus status) {
+  const bool begun = status == TransferStatus::InProgress;
+  if (!begun && status != TransferStatus::FailedServerOrTransmissionError) {
+    prv_giveUp(message);
+    return false;
   }
-  if (transfer->isUpload() && !prv_compressOriginalPicture(*transfer))
-    return prv_resetNextSendTimeFor(message.messageId);
-
-  message.messageId = requestId;
-  message.data = toPayload(*transfer);
-  message.state = serverId.empty() ? unsent::localFail : unsent::sent;
-  message.sendRetries += !serverId.empty();
+  message.data = toPayload(transfer);
+  message.state = begun ? unsent::sent : unsent::localFail;
+  message.sendRetries += begun;
   prv_updateNextSendTime(message, true);
-  YUL_LOG(6) << logName << ": groupId=" << group->id() << ", timestamp=" << transfer->id.timestamp
-             << ", state=" << message.state << ", message id=" << requestId
-             << ", send retry count: " << message.sendRetries;
-  if (!serverId.empty()) running_->addRequest(requestId, std::move(*transfer), serverId);
-}
-
-// Once: afterwards the original is gone.
-bool Manager::prv_compressOriginalPicture(PictureTransfer& transfer) {
-  const path original = originalOf(transfer.path), resized = besides(transfer.path, "-tmp");
-  if (!file::exists(original)) return true;
-  bool done = false;
-  try {
-    core_.imageHelper.makeCorvinaPicture(original, resized);
-    done = file::rename(resized, transfer.path);
-  } catch (const corvina::img_error& error) {
-    YUL_LOG(2) << logName << "::compressGroupPicture: " << error.what();
-  }
-  if (done) {
-    transfer.md5 = core_.fileStore.computeMd5Hash(original);
-    core_.pictures.sharing->corvinaImageCreated(transfer.id);
-  }
-  file::remove(original);
-  return done;
+  return true;
 }
 
 // Ending
@@ -187,31 +172,35 @@ void Manager::cancelTransfers(PictureId id) {
   prv_getUnsentMessages(messages);
   for (auto& message : messages) {
     const auto transfer = message.groupId == id.groupId ? prv_read(message) : std::nullopt;
-    if (!transfer || transfer->id.timestamp != id.timestamp) continue;
-    running_->removeRequest(message.messageId);
-    prv_resetNextSendTimeFor(message.messageId);
-    file::remove(originalOf(transfer->path));
+    if (transfer && transfer->id.timestamp == id.timestamp) prv_giveUp(message);
   }
+}
+
+void Manager::prv_giveUp(UnsentMessage& message) {
+  if (const auto transfer = prv_read(message); transfer && file::exists(transfer->original()))
+    file::remove(transfer->original());
+  if (const auto timer = uploadTimers_.extract(message.messageId)) timer.mapped()->cancel();
+  running_->removeRequest(message.messageId);
+  prv_resetNextSendTimeFor(message.messageId);
 }
 
 // The row goes last: after a kill, a transfer is rather repeated than lost.
 void Manager::onTransferEnded(std::uint32_t requestId, const PictureTransfer& transfer,
                               std::uint32_t status, const std::string& fileId) {
-  if (status != 200) return prv_handleErrors(requestId, transfer.id, status);
-  transfer.isUpload() ? core_.pictures.sharing->uploadSucceeded(transfer.id, fileId)
-                      : core_.pictures.incoming->downloadSucceeded(transfer.id);
+  if (status != 200) return prv_handleErrors(requestId, status);
+  if (!transfer.isUpload()) {
+    core_.pictures.incoming->downloadSucceeded(transfer.id);
+  } else if (!core_.pictures.sharing->uploadSucceeded(transfer.id, fileId)) {
+    return prv_handleErrors(requestId, 500);  // without its id, nobody finds the file
+  }
   prv_resetNextSendTimeFor(requestId);
   resumeSending();
 }
 
-void Manager::prv_handleErrors(std::uint32_t requestId, PictureId id, std::uint32_t status) {
+void Manager::prv_handleErrors(std::uint32_t requestId, std::uint32_t status) {
   constexpr char here[] = "::pro_handleErrors: ";
-  YUL_LOG(5) << logName << here << "requestId=" << requestId << ", resultCode=" << status;
-  if (isPermanent(status)) {
+  if (PictureTransferManager::isPermanent(status)) {
     YUL_LOG(3) << logName << here << "Server error - Unrecoverable, rc=" << status;
-    // No member need try that file again.
-    core_.syncSender.processRecord(id.groupId, tables::pictureFiles, database::Record(id.key()),
-                                   sync::OpType::Delete, sync::GroupSyncSender::To::AllMembers);
     return prv_resetNextSendTimeFor(requestId);
   }
 
@@ -230,24 +219,80 @@ void Manager::prv_handleErrors(std::uint32_t requestId, PictureId id, std::uint3
 // Trying again
 
 bool Manager::pro_retry() {
-  YUL_LOG(6) << logName << "::pro_retry: retrying corvina transfers";
+  YUL_LOG(6) << logName << retrying << "retrying corvina transfers";
   std::vector<UnsentMessage> due;
   const bool more = prv_getRetryMessages(due);
-  for (auto& message : due) yul::guarded(logName, [&] { prv_retry(message); });
+  for (auto& message : due) {
+    YUL_LOG(6) << logName << retrying << "retry message ID=" << message.messageId
+               << ", state=" << message.state;
+    running_->removeRequest(message.messageId);
+    yul::guarded(logName, [&] {
+      const auto serverId = prv_findServerId(message);
+      if (!serverId || !prv_mayRetry(message) || !prv_retry(message, *serverId))
+        prv_giveUp(message);
+    });
+  }
   return more;
 }
 
-void Manager::prv_retry(UnsentMessage& message) {
-  constexpr char here[] = "::pro_retry: ";
-  YUL_LOG(6) << logName << here << "retry message ID=" << message.messageId
-             << ", state=" << message.state;
-  running_->removeRequest(message.messageId);
+// Empty while the group has none; nothing when the group is gone.
+std::optional<std::string> Manager::prv_findServerId(const UnsentMessage& message) const {
+  const std::string stored = message.groupServerId.value_or("");
+  const auto group = message.groupId ? core_.db.readGroup(*message.groupId) : std::nullopt;
+  const std::string serverId = group ? group->getServerGroupId() : "";
+  // A new group may have the number of one that is gone.
+  if (!stored.empty() && stored != serverId) {
+    YUL_LOG(2) << logName << "::prv_unsentMessageToRequest: unable to load "
+               << "Group with server id " << stored;
+    return {};
+  }
+  if (!group) {
+    YUL_LOG(2) << logName << retrying
+               << (message.groupId ? "could not load group id=" + std::to_string(*message.groupId)
+                                   : "groupId not stored with request")
+               << " - can not retry message id=" << message.messageId;
+    return {};
+  }
+  if (serverId.empty()) {
+    YUL_LOG(2) << logName << retrying << "no server id for group=" << group->id()
+               << " - aborting retry for message id=" << message.messageId;
+  } else if (stored.empty()) {
+    YUL_LOG(6) << logName << retrying << "found ServerGroupId=" << serverId;
+  }
+  return serverId;
+}
+
+bool Manager::prv_mayRetry(const UnsentMessage& message) const {
   const bool expired = message.expiry && *message.expiry < utils::nowMs();
-  if (!expired && message.sendRetries < settings().maxSendRetries)
-    return prv_start(message, nextMessageId());
-  YUL_LOG(3) << logName << here << (expired ? "message has expired" : "max send retries reached")
+  if (!expired && message.sendRetries < settings().maxSendRetries) return true;
+  YUL_LOG(3) << logName << retrying
+             << (expired ? "message has expired" : "max send retries reached")
              << ", deleting message id=" << message.messageId;
-  prv_resetNextSendTimeFor(message.messageId);
+  return false;
+}
+
+// Under a new id, to which the row moves. False: it can't be done.
+bool Manager::prv_retry(UnsentMessage& message, const std::string& serverId) {
+  YUL_LOG(5) << logName << retrying << "retry message ID=" << message.messageId;
+  auto transfer = prv_read(message);
+  if (!transfer) {
+    YUL_LOG(2) << logName << retrying << "unable to create "
+               << "PictureTransferRequest from UnsentMessage ID=" << message.messageId;
+    return false;
+  }
+  const std::uint32_t requestId = nextMessageId();
+  YUL_LOG(6) << logName << retrying << "resend message id=" << message.messageId
+             << " as message id=" << requestId << ", send retry count: " << message.sendRetries;
+  const bool hadDigest = !transfer->md5.empty();
+  if (transfer->isUpload() && !running_->compressOriginalPicture(*transfer)) return false;
+  if (!hadDigest && !transfer->md5.empty())
+    YUL_LOG(5) << logName << retrying << "md5Hash=" << transfer->printableMd5();
+
+  message.messageId = requestId;
+  if (serverId.empty())
+    return prv_noteAttempt(message, *transfer, TransferStatus::FailedServerOrTransmissionError);
+  running_->addRequest(requestId, *transfer, serverId);
+  return prv_noteAttempt(message, *transfer, TransferStatus::InProgress);
 }
 
 }  // namespace kgx::core

@@ -14,7 +14,8 @@
 
 namespace kgx::image {
 struct PictureTransfer;
-}
+enum class TransferStatus;
+}  // namespace kgx::image
 
 namespace kgx::core {
 
@@ -68,14 +69,20 @@ class PersistedPictureTransferManager : public database::PersistedConnection {
   const Options options;
 
  private:
-  bool pro_retry() override;
-  void prv_retry(database::UnsentMessage& message);
+  using Message = database::UnsentMessage;
+
   void prv_uploadGroupPicture(std::uint32_t messageId);
-  std::optional<database::UnsentMessage> prv_store(const image::PictureTransfer& transfer);
-  std::optional<image::PictureTransfer> prv_read(database::UnsentMessage& message);
-  void prv_start(database::UnsentMessage& message, std::uint32_t requestId);
-  bool prv_compressOriginalPicture(image::PictureTransfer& transfer);
-  void prv_handleErrors(std::uint32_t requestId, data::PictureId id, std::uint32_t status);
+  std::optional<Message> prv_store(const image::PictureTransfer& transfer, const char* operation);
+  std::optional<image::PictureTransfer> prv_read(Message& message);
+  bool prv_noteAttempt(Message& message, const image::PictureTransfer& transfer,
+                       image::TransferStatus status);
+  void prv_giveUp(Message& message);
+  void prv_handleErrors(std::uint32_t requestId, std::uint32_t status);
+
+  bool pro_retry() override;
+  std::optional<std::string> prv_findServerId(const Message& message) const;
+  bool prv_mayRetry(const Message& message) const;
+  bool prv_retry(Message& message, const std::string& serverId);
 
   const Neighbours core_;
   const std::unique_ptr<PictureTransferManager> running_;

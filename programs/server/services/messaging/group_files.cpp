@@ -10,6 +10,11 @@ using namespace yul::yul_im;
 
 GroupFiles::GroupFiles(Server& server, Messaging& messaging)
     : Service(server), messaging_(messaging) {
+  server_.route("POST /brisen", [this](const Call&) {
+    return Reply{.body = fill(R"(<attr name="ipAddrToCountryCodeConverter" value="$"/>)",
+                              server_.url("/mcc?of=caller"))};
+  });
+  server_.route("GET /mcc", [](const Call&) { return Reply{.headers = {"MCC: 262"}}; });
   prv_route("POST /pelta/FlashPutFile", true, [this](const Call& call) {
     files.push_back(call.body);
     return Reply{.body = fill(R"(<file fileId="$"/>)", files.size() - 1)};

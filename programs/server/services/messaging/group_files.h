@@ -10,7 +10,8 @@ namespace server {
 
 class Messaging;
 
-// The store of the groups' pictures, and the messaging server's tokens for it.
+// The store of the groups' pictures, the messaging server's tokens for it, and the service that
+// tells a device its country.
 class GroupFiles : public Service {
  public:
   GroupFiles(Server& server, Messaging& messaging);
