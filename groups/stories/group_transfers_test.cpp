@@ -29,9 +29,9 @@ struct Transfers : PictureStory {
   }
   static std::size_t fileIdsOn(Phone& phone) {
     return rows(phone,
-                 "select 1 from KGXRecords join KGXTableIndex using (GroupId, TableId)"
-                 " where Name = 'PHOTOS:O'")
-                .size();
+                "select 1 from KGXRecords join KGXTableIndex using (GroupId, TableId)"
+                " where Name = 'PHOTOS:O'")
+        .size();
   }
 
   Group team;

@@ -59,6 +59,24 @@ TEST_P(Unread, TheGroupIsReadWhenAllItsSectionsAre) {
   expectMarks(R"("isGroupUpdated":false,"isChatsUpdated":true)", R"("chats":false)");
 }
 
+TEST_F(Unread, TheCalendarIsReadWithItsLastEvent) {
+  team = meet({ann, bob});
+  std::vector<std::string> events;
+  for (const char* subject : {"one", "two"}) {
+    ann.groups.say(R"({"requestListAdd":{"type":"groupCalendarAppointment","id":"$",
+                       "elements":[{"start":4000000000,"end":4000003600,"subject":"$"}]}})",
+                   uriOf(ann, team), subject);
+    events.push_back(bob.groups.seesIn("groupEventsUpcoming", R"({"subject":"$","isUnread":true})",
+                                       subject)["uri"]);
+  }
+  for (const auto& event : events) {
+    expectMarks(R"("isCalendarUpdated":true)", R"("events":true)");
+    bob.groups.say(R"({"groupClearSplatEventUpcoming":{"groupUri":"$","eventUpcomingUri":"$"}})",
+                   uriOf(bob, team), event);
+  }
+  expectMarks(R"("isCalendarUpdated":false)", R"("events":false)");
+}
+
 TEST_P(Unread, APictureStaysSoWhileItsCommentsDo) {
   begin();
   const Json own = share(ann, team, takePhoto(ann), "x");

@@ -71,7 +71,8 @@ void MemberRecords::addResolutionOfSelf(const data::Group& group, bool sendToAll
   using To = sync::GroupSyncSender::To;
   const Profile& profile = core_.profile;
   YUL_LOG(7) << logName << "::addResolutionOfSelf: Starting";
-  const Record size(profile.pin.text(), PictureManager::makeResolutionValue(profile.displayHeight, profile.displayWidth));
+  const Record size(profile.pin.text(), PictureManager::makeResolutionValue(profile.displayHeight,
+                                                                            profile.displayWidth));
   core_.syncSender.processRecord(group.id(), tables::displaySizes, size, sync::OpType::Update,
                                  sendToAll ? To::AllMembers : To::Nobody);
 }

@@ -26,7 +26,21 @@ constexpr const char* lobbies[] = {unread::lobbyChat, unread::lobbyPicture, unre
 constexpr char conversationMarks[] = "kgxpim://conversation";
 constexpr char pictureMarks[] = "kgxpim://groupPicture";
 constexpr char listMarks[] = "kgxpim://groupList";
-constexpr char eventMarks[] = "kgxpim://groupCalendarAppointment";
+
+// The key of an appointment's mark is its bare id, which no prefix finds.
+std::vector<std::string> unseenEvents(database::DatabaseManager& db, const data::Group& group) {
+  std::vector<database::Record> marks;
+  db.getRecords(group.id(), tables::notifications, marks);
+  std::vector<std::string> uris;
+  for (auto& mark : marks) {
+    const bool isSeen = mark.state == database::Record::State::Deleted;
+    if (!isSeen && !mark.key.starts_with(groupScheme) &&
+        db.hasRecord(group.id(), tables::calendar, mark.key)) {
+      uris.push_back(std::move(mark.key));
+    }
+  }
+  return uris;
+}
 
 void trace(const char* operation, const data::Group& group) {
   YUL_LOG(7) << logName << "::" << operation << ": group=" << group.id();
@@ -183,7 +197,10 @@ bool NotificationManager::addListSplat(const Group& group, const std::string& li
 
 bool NotificationManager::addListCommentSplat(const Group& group, const std::string& listUri,
                                               std::uint64_t time) {
-  return addListItemSplat(group, listUri + unread::comment, listUri, time);
+  trace(__func__, group);
+  if (!prv_addSplatIfNeeded(group, listUri + unread::comment, false, time)) return false;
+  addListSplat(group, listUri, time);
+  return true;
 }
 
 bool NotificationManager::addListItemSplat(const Group& group, const std::string& itemUri,
@@ -254,6 +271,8 @@ void NotificationManager::removeGroupLobbyListSplat(const Group& group) {
 }
 
 void NotificationManager::removeGroupLobbyCalendarSplat(const Group& group) {
+  for (const auto& uri : unseenEvents(core_.db, group))
+    core_.db.markNotificationsSeen(group.id(), uri, false, true);
   prv_removeGroupLobbySplat(group, unread::lobbyCalendar);
   if (!core_.db.hasGroupNotifications(std::nullopt, unread::lobbyCalendar))
     removeGlobalSplat(unread::events);
@@ -370,10 +389,7 @@ bool NotificationManager::removeEventSplat(const Group& group,
                                            const data::GroupCalendar& appointment) {
   trace(__func__, group);
   if (!prv_removeNotification(group, appointment.uri())) return false;
-  if (!core_.db.hasGroupCalendarNotifications(group.id())) {
-    removeGroupLobbyCalendarSplat(group);
-    prv_removeGlobalSplatIfNoMarks(eventMarks, unread::events);
-  }
+  if (unseenEvents(core_.db, group).empty()) removeGroupLobbyCalendarSplat(group);
   prv_sendUpcoming(group, appointment);
   return true;
 }

@@ -23,9 +23,10 @@ bool isLoaded(const HandleRequest& in, const std::optional<Element>& element, co
   return element.has_value();
 }
 
-std::optional<data::Group> loadGroup(const HandleRequest& in, std::uint32_t id) {
+std::optional<data::Group> loadGroup(const HandleRequest& in, std::uint32_t id,
+                                     const char* colon = "") {
   auto group = in.core.db.readGroup(id);
-  if (!group) YUL_LOG(2) << logName << "::" << in.name << " - can't load group " << id;
+  if (!group) YUL_LOG(2) << logName << "::" << in.name << colon << " - can't load group " << id;
   return group;
 }
 
@@ -49,7 +50,7 @@ bool clearPicture(const HandleRequest& in, bool comments) {
     YUL_LOG(2) << logName << "::" << in.name << ": - can't load picture " << uri;
     return false;
   }
-  const auto group = loadGroup(in, id->groupId);
+  const auto group = loadGroup(in, id->groupId, ":");
   return group && (comments ? in.core.notifications.removePictureCommentSplat(*group, *picture)
                             : in.core.notifications.removePictureSplat(*group, *picture));
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 
 #include "groups/media/appointments/group_calendar_manager.h"
@@ -21,6 +22,7 @@ class AppointmentEditing : public yul::Concern<GroupCalendarManager> {
   bool removeGroupCalendarAppointment(std::uint32_t groupId, const std::string& uri);
 
  private:
+  std::optional<std::string> prv_popParentChildUri(const std::string& parent);
   bool prv_consolidateChild(data::GroupCalendar& parent);
   bool prv_writeToDatabase(const data::GroupCalendar& appointment, const char* operation);
 

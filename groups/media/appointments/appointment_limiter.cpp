@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "groups/common/text.h"
 #include "groups/core/group/group.h"
 #include "groups/core/ui/response_manager.h"
 #include "runtime/io/async_loop.h"
@@ -11,6 +12,7 @@ namespace kgx::core {
 
 namespace {
 
+using data::Group;
 using data::GroupCalendar;
 using std::chrono::seconds;
 
@@ -32,26 +34,38 @@ std::size_t AppointmentLimiter::prv_room() const {
 
 bool AppointmentLimiter::admit(const GroupCalendar& appointment) {
   if (!owner_.options.sendCapacity) return true;
-  if (prv_room()) {
-    history_.push_back(now());
-    return true;
+  if (!prv_room()) {
+    prv_queueAppointment(appointment.groupId(), appointment.uri());
+    return false;
   }
-  YUL_LOG(6) << logName << "::prv_queueAppointment: add to queue, groupUri="
-             << data::Group::makeUri(appointment.groupId())
-             << " and appt uri=" << appointment.uri();
-  auto waiting = std::ranges::find(queue_, appointment.groupId(), &Waiting::groupId);
-  if (waiting == queue_.end()) waiting = queue_.insert(waiting, {appointment.groupId(), {}});
-  if (!std::ranges::count(waiting->uris, appointment.uri()))
-    waiting->uris.push_back(appointment.uri());
-  prv_setSendQueuedAppointmentsTimer();
-  return false;
+  history_.push_back(now());
+  return true;
 }
 
-void AppointmentLimiter::sendOrQueue(const GroupCalendar& appointment) {
-  if (!timer_ && (!prv_room() || history_.size() == longHistory))
+void AppointmentLimiter::sendOrQueueGroupCalendarAppointment(const GroupCalendar& appointment) {
+  const bool isLimited = owner_.options.sendCapacity;
+  if (isLimited && !timer_ && (!prv_room() || history_.size() == longHistory))
     prv_clearStaleAppointmentSentHistory();
-  if (admit(appointment))
-    core_.ui.sendList(ListKind::listAdd, appointment, data::Group::makeUri(appointment.groupId()));
+  if (!admit(appointment)) return;
+  core_.ui.sendList(ListKind::listAdd, appointment, Group::makeUri(appointment.groupId()));
+  if (!isLimited) return;
+  YUL_LOG(6) << logName << "::prv_sendOrQueueGroupCalendarAppointment: "
+             << "sent, new history size=" << history_.size();
+}
+
+void AppointmentLimiter::prv_queueAppointment(std::uint32_t groupId, const std::string& uri) {
+  const auto waiting = std::ranges::find(queue_, groupId, &Waiting::groupId);
+  const bool isFirst = waiting == queue_.end();
+  YUL_LOG(6) << logName << "::prv_queueAppointment: "
+             << (isFirst ? "add to queue, groupUri=" : "update queued groupUri=")
+             << Group::makeUri(groupId) << (isFirst ? " and appt uri=" : ", appt uri=")
+             << utils::escape(uri);
+  if (isFirst) {
+    queue_.push_back({groupId, {uri}});
+    prv_setSendQueuedAppointmentsTimer();
+  } else if (!std::ranges::count(waiting->uris, uri)) {
+    waiting->uris.push_back(uri);
+  }
 }
 
 void AppointmentLimiter::forgetGroup(std::uint32_t groupId) {
@@ -60,9 +74,17 @@ void AppointmentLimiter::forgetGroup(std::uint32_t groupId) {
 
 // The more were shown, the longer they count.
 void AppointmentLimiter::prv_clearStaleAppointmentSentHistory() {
+  constexpr char here[] = "::prv_clearStaleAppointmentSentHistory: ";
+  if (history_.empty()) {
+    YUL_LOG(6) << logName << here << "send history is empty";
+    return;
+  }
   const seconds stale =
       now() - std::chrono::floor<seconds>(owner_.options.sendInterval * std::ssize(history_));
+  YUL_LOG(5) << logName << here << "-> size=" << history_.size()
+             << ", clear before=" << stale.count();
   while (!history_.empty() && history_.front() <= stale) history_.pop_front();
+  YUL_LOG(5) << logName << here << "<- size=" << history_.size();
 }
 
 void AppointmentLimiter::prv_setSendQueuedAppointmentsTimer() {
@@ -75,24 +97,41 @@ void AppointmentLimiter::prv_setSendQueuedAppointmentsTimer() {
 }
 
 void AppointmentLimiter::prv_sendQueuedAppointmentsTask() {
+  constexpr char here[] = "::prv_sendQueuedAppointmentsTask: ";
+  YUL_LOG(7) << logName << here << "start";
   timer_.reset();
   prv_clearStaleAppointmentSentHistory();
-  if (queue_.empty()) return;
-  prv_setSendQueuedAppointmentsTimer();
+  if (queue_.empty()) {
+    YUL_LOG(6) << logName << here << "empty calendar queue";
+    return;
+  }
+  prv_setSendQueuedAppointmentsTimer();  // first, should one of them throw
 
   for (auto& [groupId, uris] : queue_) {
     if (!prv_room()) {
-      YUL_LOG(6) << logName << "::prv_sendQueuedAppointmentsTask: PIM queue full, reschedule";
+      YUL_LOG(6) << logName << here << "PIM queue full, reschedule";
       break;
     }
+    YUL_LOG(6) << logName << here << "groupUri: " << Group::makeUri(groupId)
+               << ", uri count=" << uris.size() << ", send capacity= " << prv_room();
     const auto rest = uris.begin() + std::min(prv_room(), uris.size());
-    std::vector<GroupCalendar> portion;
-    owner_.getGroupCalendarAppointments(groupId, portion, {uris.begin(), rest});
+    const std::vector<std::string> portion(uris.begin(), rest);
     uris.erase(uris.begin(), rest);
-    core_.ui.sendList(ListKind::listAdd, portion, data::Group::makeUri(groupId));
-    history_.insert(history_.end(), portion.size(), now());
+    if (!portion.empty()) prv_sendAppointments(groupId, portion);
   }
   std::erase_if(queue_, [](const Waiting& waiting) { return waiting.uris.empty(); });
+  YUL_LOG(6) << logName << here << "task rescheduled";
+}
+
+void AppointmentLimiter::prv_sendAppointments(std::uint32_t groupId,
+                                              const std::vector<std::string>& uris) {
+  YUL_LOG(6) << logName << "::prv_sendAppointments: "
+             << "groupUri=" << Group::makeUri(groupId) << ", key set size=" << uris.size()
+             << ", history size=" << history_.size();
+  std::vector<GroupCalendar> appointments;
+  owner_.getGroupCalendarAppointments(groupId, appointments, uris);
+  core_.ui.sendList(ListKind::listAdd, appointments, Group::makeUri(groupId));
+  history_.insert(history_.end(), appointments.size(), now());
 }
 
 }  // namespace kgx::core

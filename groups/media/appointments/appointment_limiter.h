@@ -21,7 +21,7 @@ class AppointmentLimiter : public yul::Concern<GroupCalendarManager> {
 
   // True: it counts as shown, and the caller shows it. Else it waits.
   bool admit(const data::GroupCalendar& appointment);
-  void sendOrQueue(const data::GroupCalendar& appointment);
+  void sendOrQueueGroupCalendarAppointment(const data::GroupCalendar& appointment);
   void forgetGroup(std::uint32_t groupId);
 
  private:
@@ -31,9 +31,11 @@ class AppointmentLimiter : public yul::Concern<GroupCalendarManager> {
   };
 
   std::size_t prv_room() const;
+  void prv_queueAppointment(std::uint32_t groupId, const std::string& uri);
   void prv_clearStaleAppointmentSentHistory();
   void prv_setSendQueuedAppointmentsTimer();
   void prv_sendQueuedAppointmentsTask();
+  void prv_sendAppointments(std::uint32_t groupId, const std::vector<std::string>& uris);
 
   std::deque<std::chrono::seconds> history_;  // when each was shown, by the monotonic clock
   std::vector<Waiting> queue_;

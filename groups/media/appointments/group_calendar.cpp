@@ -1,5 +1,7 @@
 #include "groups/media/appointments/group_calendar.h"
 
+#include <ostream>
+
 #include "groups/common/text.h"
 #include "groups/media/calendar/calendar.h"
 #include "groups/media/calendar/errors.h"
@@ -23,6 +25,7 @@ const calendar::data::TimeZoneConverter& zones() {
 
 std::shared_ptr<calendar::Calendar> createCalendarFromRecord(const database::Record& record) {
   constexpr char here[] = "::prv_createCalendarFromRecord: ";
+  YUL_LOG(6) << logName << here << "Starting processing.";
   const std::string* bytes = record.bytes();
   if (!bytes || bytes->empty()) {
     YUL_LOG(2) << logName << here << "Cannot create calendar from empty record!";
@@ -31,7 +34,9 @@ std::shared_ptr<calendar::Calendar> createCalendarFromRecord(const database::Rec
   try {
     const auto* pos = reinterpret_cast<const std::uint8_t*>(bytes->data());
     const auto* end = pos + bytes->size();
-    return std::make_shared<calendar::Calendar>(zones(), pos, end);
+    auto calendar = std::make_shared<calendar::Calendar>(zones(), pos, end);
+    YUL_LOG(6) << logName << here << "Finished processing.";
+    return calendar;
   } catch (const calendar::invalid_calendar& error) {
     YUL_LOG(2) << logName << here << "Failed to create calendar from record: " << error.what();
     return nullptr;
@@ -39,14 +44,19 @@ std::shared_ptr<calendar::Calendar> createCalendarFromRecord(const database::Rec
 }
 
 // An event of whole days is shown from midnight to midnight, wherever the member is.
-std::uint32_t shownTime(const calendar::Event& event, std::uint32_t time, const char* name) {
-  if (!event.allDay) return time;
-  const auto midnight = calendar::setMidnight(zones(), time, event.timeZone);
+std::uint32_t shownTime(const GroupCalendar& appointment, std::uint32_t time, const char* name) {
+  constexpr char here[] = "::emitNextEvent: ";
+  if (!appointment.event().allDay) return time;
+  const auto midnight = calendar::setMidnight(zones(), time, appointment.event().timeZone);
   if (!midnight) {
-    YUL_LOG(2) << logName << "::emitNextEvent: Failed to adjust " << name << " to midnight; "
-               << name << '=' << time;
+    YUL_LOG(2) << logName << here << "Failed to adjust " << name << " to midnight; " << name << '='
+               << time;
+    return time;
   }
-  return midnight.value_or(time);
+  YUL_LOG(7) << appointment << here << "Before midnight GMT adjustment; " << name << '=' << time;
+  YUL_LOG(7) << appointment << here << "After midnight GMT adjustment; " << name << '='
+             << *midnight;
+  return *midnight;
 }
 
 }  // namespace
@@ -74,17 +84,32 @@ GroupCalendar::GroupCalendar(database::AccessInterface& db, std::uint32_t groupI
       calendar_(std::make_shared<calendar::Calendar>(zones(), element, uri)) {}
 
 const calendar::Event& GroupCalendar::event() const { return calendar_->mainEvent(); }
+const std::string& GroupCalendar::getAppointmentSubject() const { return event().summary; }
+bool GroupCalendar::isUnread() const { return db_->getNotification(uri_, groupId_); }
 bool GroupCalendar::hasChildren() const { return !calendar_->children().empty(); }
 bool GroupCalendar::addChild(GroupCalendar& child) { return calendar_->addChild(*child.calendar_); }
 
-std::optional<std::uint32_t> GroupCalendar::getUpcomingEventEnd(std::uint32_t time) const {
+std::optional<calendar::Occurrence> GroupCalendar::getUpcomingEventTimes(std::uint32_t time) const {
+  constexpr char here[] = "::getUpcomingEventTimes: ";
+  YUL_LOG(7) << logName << here << "Getting next event times.";
   const auto next = event().getNextEventTimes(time, false);
-  return next ? std::optional(next->end) : std::nullopt;
+  if (next) {
+    YUL_LOG(7) << logName << here << "Next event start=" << next->start;
+  } else {
+    YUL_LOG(6) << logName << here << "No next event found.";
+  }
+  return next;
+}
+
+bool GroupCalendar::hasUpcomingEvent(std::uint32_t time) const {
+  YUL_LOG(7) << logName << "::hasUpcomingEvent";
+  return getUpcomingEventTimes(time).has_value();
 }
 
 database::Record GroupCalendar::convertToRecord() const {
   std::string bytes;
   calendar_->toCiCal(bytes);
+  YUL_LOG(7) << logName << "::convertToRecord(): serialized calendar=" << bytes.size() << " bytes";
   return database::Record::ofBytes(calendar_->getUri(), std::move(bytes));
 }
 
@@ -93,6 +118,7 @@ void GroupCalendar::toJson(JsonWriter& element) const {
 }
 
 void GroupCalendar::emitNextEvent(JsonWriter& element, std::uint32_t time) const {
+  YUL_LOG(7) << logName << "::emitNextEvent: ";
   const calendar::Event& main = event();
   const auto next = main.getNextEventTimes(time, false);
   element.add("uri", next ? main.uri : uri_);
@@ -103,12 +129,22 @@ void GroupCalendar::emitNextEvent(JsonWriter& element, std::uint32_t time) const
       .add("subject", main.summary)
       .add("location", main.location)
       .add("allDayEvent", main.allDay)
-      .addQuoted("start", shownTime(main, next->start, "nextStart"))
-      .addQuoted("end", shownTime(main, next->end, "nextEnd"))
+      .addQuoted("start", shownTime(*this, next->start, "nextStart"))
+      .addQuoted("end", shownTime(*this, next->end, "nextEnd"))
       .add("recurring", recurring)
-      .add("isUnread", db_->getNotification(uri_, groupId_));
+      .add("isUnread", isUnread());
   if (const std::uint32_t id = recurring ? main.recurrenceId.value_or(next->start) : 0)
     element.addQuoted("recurrenceId", id);
+}
+
+std::ostream& operator<<(std::ostream& out, const GroupCalendar& appointment) {
+  return out << "GroupCalendar(groupId=" << appointment.groupId()
+             << " uri=" << utils::escape(appointment.uri()) << ')';
+}
+
+void GroupEventUpcoming::toJson(JsonWriter& element) const {
+  YUL_LOG(6) << "KGX::data::GroupEventUpcoming::emit:";
+  appointment.emitNextEvent(element, now);
 }
 
 }  // namespace kgx::data

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
 #include <memory>
 #include <optional>
 #include <string>
@@ -10,6 +11,7 @@
 namespace kgx::calendar {
 class Calendar;
 class Event;
+struct Occurrence;
 }  // namespace kgx::calendar
 
 namespace kgx::data {
@@ -33,14 +35,16 @@ class GroupCalendar {
   // The user interface's own mark of the state that it has.
   const std::string& syncVersion() const { return syncVersion_; }
   const calendar::Event& event() const;
+  const std::string& getAppointmentSubject() const;
   bool hasChildren() const;
+  bool isUnread() const;
 
   // Takes in the change of one of its occurrences, which is of no more use then.
   bool addChild(GroupCalendar& child);
 
-  // Of the first occurrence that ends then or later.
-  std::optional<std::uint32_t> getUpcomingEventEnd(std::uint32_t time) const;
-  bool hasUpcomingEvent(std::uint32_t time) const { return getUpcomingEventEnd(time).has_value(); }
+  // The first occurrence that ends then or later.
+  std::optional<calendar::Occurrence> getUpcomingEventTimes(std::uint32_t time) const;
+  bool hasUpcomingEvent(std::uint32_t time) const;
 
   database::Record convertToRecord() const;
   void toJson(JsonWriter& element) const;
@@ -53,11 +57,13 @@ class GroupCalendar {
   std::string syncVersion_;
   std::shared_ptr<calendar::Calendar> calendar_;
 };
+std::ostream& operator<<(std::ostream& out, const GroupCalendar& appointment);
 
 // Its next occurrence after a time.
 struct GroupEventUpcoming {
   static constexpr char listType[] = "groupEventsUpcoming";
-  void toJson(JsonWriter& element) const { appointment.emitNextEvent(element, now); }
+  void toJson(JsonWriter& element) const;
+  bool isUpcoming() const { return appointment.hasUpcomingEvent(GroupCalendar::now()); }
 
   GroupCalendar appointment;
   std::uint32_t now;

@@ -46,12 +46,18 @@ GroupCalendarManager::GroupCalendarManager(Neighbours neighbours, Options option
 GroupCalendarManager::~GroupCalendarManager() = default;
 
 void GroupCalendarManager::clearCalendarDataForGroup(std::uint32_t groupId) {
-  upcoming->forgetGroup(groupId);
+  constexpr char here[] = "::clearCalendarDataForGroup: ";
   limiter->forgetGroup(groupId);
+  if (upcoming->forgetGroup(groupId)) {
+    YUL_LOG(6) << logName << here << "Group data erased successfully";
+  } else {
+    YUL_LOG(6) << logName << here << "No Group data exists for group id '" << groupId << "'";
+  }
 }
 
-void GroupCalendarManager::report(Event event, const Pin& author,
-                                  const GroupCalendar& appointment) {
+void GroupCalendarManager::emitCalendarMetric(Event event, const Pin& author,
+                                              const GroupCalendar& appointment) {
+  YUL_LOG(7) << logName << "::prv_emitCalendarMetric: ";
   const auto group = core_.db.readGroup(appointment.groupId());
   const calendar::Event& main = appointment.event();
   core_.emitter.calendarEvent(event, author.text(), appointment.groupId(),
@@ -65,24 +71,32 @@ std::string GroupCalendarManager::prv_getSyncVersion(std::uint32_t groupId,
                                                      const std::string& uri) {
   const auto record = core_.db.getRecord(groupId, tables::calendarVersions, uri);
   if (record && record->text()) return *record->text();
-  YUL_LOG(3) << logName << "::getSyncVersion: #CAL:Record with uri=" << uri << " does not exist";
+  if (record) {
+    YUL_LOG(3) << logName << "::getSyncVersion: syncVersion value does not exist for this Record";
+  } else {
+    YUL_LOG(3) << logName << "::getSyncVersion: #CAL:Record with uri=" << utils::escape(uri)
+               << " does not exist";
+  }
   return {};
 }
 
-void GroupCalendarManager::storeSyncVersion(const GroupCalendar& appointment) {
+void GroupCalendarManager::storeSyncVersion(const GroupCalendar& appointment,
+                                            const char* operation) {
   if (core_.syncSender.processRecord(appointment.groupId(), tables::calendarVersions,
                                      {appointment.uri(), appointment.syncVersion()},
                                      sync::OpType::Update, To::Nobody)) {
     return;
   }
-  YUL_LOG(2) << logName << ": syncVersion for calendar appt with uri=" << appointment.uri()
+  YUL_LOG(2) << logName << operation
+             << "syncVersion for calendar appt with uri=" << utils::escape(appointment.uri())
              << " NOT added to the DB";
 }
 
-void GroupCalendarManager::deleteSyncVersion(std::uint32_t groupId, const std::string& uri) {
+void GroupCalendarManager::deleteSyncVersion(std::uint32_t groupId, const std::string& uri,
+                                             const char* operation) {
   if (prv_deleteHere(groupId, tables::calendarVersions, uri)) return;
-  YUL_LOG(2) << logName << ": syncVersion for calendar appt with uri " << uri
-             << " not deleted from the DB";
+  YUL_LOG(2) << logName << operation << "syncVersion for calendar appt with uri "
+             << utils::escape(uri) << " not deleted from the DB";
 }
 
 bool GroupCalendarManager::prv_deleteHere(std::uint32_t groupId, const char* table,
@@ -104,19 +118,25 @@ std::optional<GroupCalendar> GroupCalendarManager::read(std::uint32_t groupId, c
 }
 
 std::optional<GroupCalendar> GroupCalendarManager::prv_readAsNew(std::uint32_t groupId,
-                                                                 const Record& record) {
+                                                                 const Record& record,
+                                                                 const char* operation) {
   auto appointment = read(groupId, record, std::to_string(GroupCalendar::now()));
-  if (appointment) storeSyncVersion(*appointment);
+  if (appointment) storeSyncVersion(*appointment, operation);
   return appointment;
 }
 
 std::optional<GroupCalendar> GroupCalendarManager::getGroupCalendarAppointment(
-    std::uint32_t groupId, const std::string& uri) {
-  if (const auto record = core_.db.getRecord(groupId, tables::calendar, uri))
-    return prv_readAsNew(groupId, *record);
-  YUL_LOG(2) << logName << "::getGroupCalendarAppointment: appointment with uri " << uri
-             << " doesn't exist.";
-  return {};
+    std::uint32_t groupId, const std::string& uri, bool upcomingOnly) {
+  constexpr char here[] = "::getGroupCalendarAppointment: ";
+  const auto record = core_.db.getRecord(groupId, tables::calendar, uri);
+  auto appointment = record ? prv_readAsNew(groupId, *record, here) : std::nullopt;
+  if (!appointment) {
+    YUL_LOG(2) << logName << here << "appointment with uri " << utils::escape(uri)
+               << (record ? " wasn't created" : " doesn't exist.");
+  } else if (upcomingOnly && !appointment->hasUpcomingEvent(GroupCalendar::now())) {
+    return {};
+  }
+  return appointment;
 }
 
 bool GroupCalendarManager::getGroupCalendarAppointments(std::uint32_t groupId,
@@ -152,7 +172,7 @@ bool GroupCalendarManager::prv_deleteOldEvent(const GroupCalendar& appointment) 
              << " from database because its last event was more than one year ago.";
   if (!prv_deleteHere(appointment.groupId(), tables::calendar, appointment.uri()))
     YUL_LOG(2) << logName << here << "Could not remove event=" << appointment.uri() << " from db.";
-  deleteSyncVersion(appointment.groupId(), appointment.uri());
+  deleteSyncVersion(appointment.groupId(), appointment.uri(), here);
   core_.ui.sendList(ListKind::listRemove, appointment, Group::makeUri(appointment.groupId()));
   return true;
 }
@@ -163,12 +183,12 @@ bool GroupCalendarManager::prv_deleteOldEvent(const GroupCalendar& appointment) 
 std::optional<GroupCalendar> GroupCalendarManager::prv_readReceived(const ReceivedRecord& in,
                                                                     const char* operation) {
   auto appointment =
-      in.table == tables::calendar ? prv_readAsNew(in.groupId, in.record) : std::nullopt;
+      in.table == tables::calendar ? prv_readAsNew(in.groupId, in.record, operation) : std::nullopt;
   if (appointment) {
     checkForInvalidUid(*appointment);
   } else {
-    YUL_LOG(2) << logName << "::" << operation << ": appointment with uri "
-               << utils::escape(in.record.key) << " wasn't created";
+    YUL_LOG(2) << logName << operation << "appointment with uri " << utils::escape(in.record.key)
+               << " wasn't created";
     prv_deleteHere(in.groupId, in.table.c_str(), in.record.key);
   }
   return appointment;
@@ -192,36 +212,37 @@ void GroupCalendarManager::prv_tellNews(const ReceivedRecord& in,
                             .contactUri = author.text(),
                             .contactPin = in.record.pinAuthor,
                             .calendarAppointmentUri = appointment.uri(),
-                            .name = appointment.event().summary});
+                            .name = appointment.getAppointmentSubject()});
 }
 
 bool GroupCalendarManager::handleIncomingCalendarAddMessage(const ReceivedRecord& in) {
-  const auto appointment = prv_readReceived(in, __func__);
+  constexpr char here[] = "::handleIncomingCalendarAddMessage: ";
+  const auto appointment = prv_readReceived(in, here);
   if (!appointment) return false;
-  YUL_LOG(6) << logName << "::handleIncomingCalendarAddMessage: receiving calendar appt with uri "
-             << utils::escape(appointment->uri());
+  YUL_LOG(6) << logName << here << "receiving calendar appt with uri "
+             << utils::escape(appointment->uri()) << ", and subject *sensitive*";
   if (prv_deleteOldEvent(*appointment)) return true;
 
-  report(Event::CalendarEventCreate, in.record.pinAuthor, *appointment);
-  limiter->sendOrQueue(*appointment);
-  upcoming->show(*appointment);
+  emitCalendarMetric(Event::CalendarEventCreate, in.record.pinAuthor, *appointment);
+  limiter->sendOrQueueGroupCalendarAppointment(*appointment);
+  upcoming->sendAdded(*appointment);
   prv_tellNews(in, *appointment);
   return true;
 }
 
 bool GroupCalendarManager::handleIncomingCalendarChangeMessage(const ReceivedRecord& in) {
-  const auto appointment = prv_readReceived(in, __func__);
+  const auto appointment = prv_readReceived(in, "::handleIncomingCalendarChangeMessage: ");
   if (!appointment) return false;
-  report(Event::CalendarEventUpdate, in.record.pinAuthor, *appointment);
+  emitCalendarMetric(Event::CalendarEventUpdate, in.record.pinAuthor, *appointment);
   prv_tellNews(in, *appointment);
   core_.ui.sendList(ListKind::listChange, *appointment, Group::makeUri(in.groupId));
-  upcoming->show(*appointment);
+  upcoming->sendChanged(*appointment);
   return true;
 }
 
 bool GroupCalendarManager::handleIncomingCalendarRemoveMessage(const ReceivedRecord& in) {
   if (in.table != tables::calendar) return true;
-  deleteSyncVersion(in.groupId, in.record.key);
+  deleteSyncVersion(in.groupId, in.record.key, "::handleIncomingCalendarRemoveMessage: ");
   core_.ui.sendList(ListKind::listRemove, data::RemovedElement<GroupCalendar>{"uri", in.record.key},
                     Group::makeUri(in.groupId));
   upcoming->sendRemoved(in.groupId, in.record.key);

@@ -46,7 +46,8 @@ class GroupCalendarManager {
 
   // Gives it a new sync version.
   std::optional<Appointment> getGroupCalendarAppointment(std::uint32_t groupId,
-                                                         const std::string& uri);
+                                                         const std::string& uri,
+                                                         bool upcomingOnly = false);
   // Those with these URIs, or all; what ended over a year ago is deleted instead. When limited,
   // those beyond the send capacity are shown later.
   bool getGroupCalendarAppointments(std::uint32_t groupId, std::vector<Appointment>& appointments,
@@ -58,16 +59,18 @@ class GroupCalendarManager {
   bool handleIncomingCalendarChangeMessage(const sync::ReceivedRecord& in);
   bool handleIncomingCalendarRemoveMessage(const sync::ReceivedRecord& in);
 
-  // For its concerns.
+  // For its concerns. The operation is for the log.
   std::optional<Appointment> read(std::uint32_t groupId, const database::Record& record,
                                   std::string syncVersion = {}) const;
-  void storeSyncVersion(const Appointment& appointment);
-  void deleteSyncVersion(std::uint32_t groupId, const std::string& uri);
-  void report(metrics::Emitter::Event event, const Pin& author, const Appointment& appointment);
+  void storeSyncVersion(const Appointment& appointment, const char* operation);
+  void deleteSyncVersion(std::uint32_t groupId, const std::string& uri, const char* operation);
+  void emitCalendarMetric(metrics::Emitter::Event event, const Pin& author,
+                          const Appointment& appointment);
 
  private:
   std::string prv_getSyncVersion(std::uint32_t groupId, const std::string& uri);
-  std::optional<Appointment> prv_readAsNew(std::uint32_t groupId, const database::Record& record);
+  std::optional<Appointment> prv_readAsNew(std::uint32_t groupId, const database::Record& record,
+                                           const char* operation);
   std::optional<Appointment> prv_readReceived(const sync::ReceivedRecord& in,
                                               const char* operation);
   bool prv_deleteOldEvent(const Appointment& appointment);

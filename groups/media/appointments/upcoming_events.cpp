@@ -1,8 +1,10 @@
 #include "groups/media/appointments/upcoming_events.h"
 
+#include "groups/common/text.h"
 #include "groups/core/group/group.h"
 #include "groups/core/ui/removed_element.h"
-#include "groups/core/ui/response_manager.h"
+#include "groups/media/calendar/recurrence.h"
+#include "groups/storage/database_manager.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
 
@@ -13,8 +15,10 @@ namespace {
 using data::Group;
 using data::GroupCalendar;
 using data::GroupEventUpcoming;
+using utils::escape;
 
 constexpr auto& logName = GroupCalendarManager::logName;
+constexpr char sending[] = "::prv_sendEventUpcomingListMessage: ";
 constexpr std::uint32_t longestWait = 86401;  // seconds
 
 }  // namespace
@@ -29,63 +33,125 @@ bool UpcomingEvents::getUpcomingEvents(std::uint32_t groupId,
   std::vector<GroupCalendar> appointments;
   const bool loaded = owner_.getGroupCalendarAppointments(groupId, appointments, uris);
   const std::uint32_t now = GroupCalendar::now();
-  for (auto& appointment : appointments) {
-    if (prv_track(appointment, now)) events.push_back({std::move(appointment), now});
+  for (const auto& appointment : appointments) {
+    if (appointment.hasUpcomingEvent(now)) events.push_back({appointment, now});
+  }
+  prv_populateGroupEventMap(appointments, now);
+  if (loaded && uris.empty() && appointments.empty()) {
+    YUL_LOG(7) << logName << "::prv_populateGroupEventMap: "
+               << "Event vector is empty, erasing corresponding map.";
+    forgetGroup(groupId);
   }
   return loaded;
 }
 
-void UpcomingEvents::show(const GroupCalendar& appointment) {
+void UpcomingEvents::sendAdded(const GroupCalendar& appointment) {
+  prv_sendEventUpcomingListMessage(ListKind::listAdd, appointment, GroupCalendar::now());
+}
+
+void UpcomingEvents::sendChanged(const GroupCalendar& appointment) {
+  constexpr char here[] = "::prv_createAndSendEventUpcomingChangeMessage: ";
   const std::uint32_t groupId = appointment.groupId(), now = GroupCalendar::now();
-  const bool isShown = shown_.contains({groupId, appointment.uri()});
-  if (prv_track(appointment, now)) {
-    core_.ui.sendList(isShown ? ListKind::listChange : ListKind::listAdd,
-                      GroupEventUpcoming{appointment, now}, Group::makeUri(groupId));
-  } else if (isShown) {
-    sendRemoved(groupId, appointment.uri());
-  }
+  const auto& shown = groupEventMap_[groupId];
+  YUL_LOG(7) << logName << here << "groupId: " << groupId
+             << ", apptUri: " << escape(appointment.uri())
+             << ", m_groupEventMap size: " << groupEventMap_.size()
+             << ", eventDateMap size: " << shown.size();
+  for (const auto& entry : shown)
+    YUL_LOG(7) << logName << here << "event uri: " << escape(entry.first);
+
+  const ListKind kind = !shown.contains(appointment.uri())  ? ListKind::listAdd
+                        : appointment.hasUpcomingEvent(now) ? ListKind::listChange
+                                                            : ListKind::listRemove;
+  YUL_LOG(7) << logName << here << "Sending messageType=" << kind;
+  if (kind == ListKind::listRemove) return sendRemoved(groupId, appointment.uri());
+  prv_sendEventUpcomingListMessage(kind, appointment, now);
 }
 
 void UpcomingEvents::sendRemoved(std::uint32_t groupId, const std::string& uri) {
-  shown_.erase({groupId, uri});
+  YUL_LOG(7) << logName << sending << "now=" << GroupCalendar::now();
+  prv_removeGroupEventMapItem(groupId, uri);
   core_.ui.sendList(ListKind::listRemove, data::RemovedElement<GroupEventUpcoming>{"uri", uri},
                     Group::makeUri(groupId));
 }
 
-void UpcomingEvents::forgetGroup(std::uint32_t groupId) {
-  std::erase_if(shown_, [&](const auto& entry) { return entry.first.first == groupId; });
+void UpcomingEvents::prv_sendEventUpcomingListMessage(ListKind kind,
+                                                      const GroupCalendar& appointment,
+                                                      std::uint32_t now) {
+  YUL_LOG(7) << logName << sending << "now=" << now;
+  if (!appointment.hasUpcomingEvent(now)) return;
+  prv_updateGroupEventMapItem(appointment, now);
+  core_.ui.sendList(kind, GroupEventUpcoming{appointment, now},
+                    Group::makeUri(appointment.groupId()));
 }
 
-// False: it has no occurrence left.
-bool UpcomingEvents::prv_track(const GroupCalendar& appointment, std::uint32_t now) {
-  const Key key{appointment.groupId(), appointment.uri()};
-  shown_.erase(key);
-  const auto end = appointment.getUpcomingEventEnd(now);
-  if (!end || *end < now) return false;
+// Also those that are known: an occurrence may have come within a day meanwhile.
+void UpcomingEvents::prv_populateGroupEventMap(const std::vector<GroupCalendar>& appointments,
+                                               std::uint32_t now) {
+  YUL_LOG(7) << logName << "::prv_populateGroupEventMap: ";
+  for (const auto& appointment : appointments) prv_updateGroupEventMapItem(appointment, now);
+}
 
-  Shown& shown = shown_[key];
-  shown.end = *end;
-  if (*end - now > longestWait) return true;
-  YUL_LOG(6) << logName << "::prv_updateGroupEventMapItem: "
-             << "Creating updateNextEvent callback dtNextEnd=" << *end << ", currentTime=" << now
-             << ", duration=" << *end - now;
+void UpcomingEvents::prv_updateGroupEventMapItem(const GroupCalendar& appointment,
+                                                 std::uint32_t now) {
+  constexpr char here[] = "::prv_updateGroupEventMapItem: ";
+  const std::string& uri = appointment.uri();
+  YUL_LOG(6) << logName << here << "apptUri: " << escape(uri);
+  const auto next = appointment.getUpcomingEventTimes(now);
+  if (!next || next->end < now) {
+    YUL_LOG(2) << logName << here
+               << "The next event time is before the current time, aborting; apptUri="
+               << escape(uri);
+    return prv_removeGroupEventMapItem(appointment.groupId(), uri);
+  }
+
+  auto& ofGroup = groupEventMap_[appointment.groupId()];
+  ofGroup.erase(uri);  // with its timer
+  Shown& shown = ofGroup[uri];
+  shown.end = next->end;
+  const std::uint32_t duration = shown.end - now;
+  if (duration > longestWait) {
+    YUL_LOG(6) << logName << here << "The next event time is more than one day in the future; "
+               << "not creating callback; apptUri=" << escape(uri);
+    return;
+  }
+  YUL_LOG(6) << logName << here << "Creating updateNextEvent callback dtNextEnd=" << shown.end
+             << ", currentTime=" << now << ", duration=" << duration;
   shown.timer = core_.loop.schedule(
       [this] { yul::guarded(logName, [this] { prv_updateNextEvent(); }); },
-      "GroupCalendarManager::updateNextEvent", std::chrono::seconds(*end - now + 1));
-  return true;
+      "GroupCalendarManager::updateNextEvent", std::chrono::seconds(duration + 1));
+}
+
+void UpcomingEvents::prv_removeGroupEventMapItem(std::uint32_t groupId, const std::string& uri) {
+  YUL_LOG(7) << logName << "::prv_removeGroupEventMapItem: apptUri: " << escape(uri);
+  if (const auto ofGroup = groupEventMap_.find(groupId); ofGroup != groupEventMap_.end())
+    ofGroup->second.erase(uri);
 }
 
 void UpcomingEvents::prv_updateNextEvent() {
-  YUL_LOG(5) << logName << "::updateNextEvent: Checking next events for update.";
+  constexpr char here[] = "::updateNextEvent: ";
+  YUL_LOG(5) << logName << here << "Checking next events for update.";
   const std::uint32_t now = GroupCalendar::now();
-  std::vector<Key> ended;
-  for (const auto& [key, shown] : shown_) {
-    if (shown.end <= now) ended.push_back(key);
+  std::vector<std::pair<std::uint32_t, std::string>> ended;
+  for (const auto& [groupId, ofGroup] : groupEventMap_) {
+    YUL_LOG(5) << logName << here << "Checking group with id=" << groupId;
+    for (const auto& [uri, shown] : ofGroup) {
+      YUL_LOG(6) << logName << here << "Checking event: " << escape(uri);
+      if (shown.end > now) continue;
+      YUL_LOG(5) << logName << here << "event '" << escape(uri) << "' has an expired event";
+      ended.emplace_back(groupId, uri);
+    }
   }
   for (const auto& [groupId, uri] : ended) {
-    YUL_LOG(5) << logName << "::updateNextEvent: event '" << uri << "' has an expired event";
-    const auto appointment = owner_.getGroupCalendarAppointment(groupId, uri);
-    appointment ? show(*appointment) : sendRemoved(groupId, uri);
+    YUL_LOG(6) << logName << here << "Sending Message for group with id=" << groupId;
+    if (!core_.db.readGroup(groupId)) {
+      YUL_LOG(2) << logName << here << "group does not exist. id=" << groupId;
+    } else if (const auto appointment = owner_.getGroupCalendarAppointment(groupId, uri)) {
+      sendChanged(*appointment);
+    } else {
+      YUL_LOG(2) << logName << here << "appointment does not exist. uri=" << escape(uri);
+      sendRemoved(groupId, uri);
+    }
   }
 }
 

@@ -4,9 +4,9 @@
 #include <map>
 #include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
+#include "groups/core/ui/response_manager.h"
 #include "groups/media/appointments/group_calendar_manager.h"
 #include "runtime/concern.h"
 
@@ -22,13 +22,12 @@ class UpcomingEvents : public yul::Concern<GroupCalendarManager> {
   bool getUpcomingEvents(std::uint32_t groupId, std::vector<data::GroupEventUpcoming>& events,
                          const std::vector<std::string>& uris);
 
-  // A new or changed one: it joins the list, changes there or leaves it.
-  void show(const data::GroupCalendar& appointment);
+  void sendAdded(const data::GroupCalendar& appointment);    // if it has an occurrence left
+  void sendChanged(const data::GroupCalendar& appointment);  // it joins, changes or leaves
   void sendRemoved(std::uint32_t groupId, const std::string& uri);
-  void forgetGroup(std::uint32_t groupId);
+  bool forgetGroup(std::uint32_t groupId) { return groupEventMap_.erase(groupId); }
 
  private:
-  using Key = std::pair<std::uint32_t, std::string>;  // the group, and the appointment's URI
   struct Shown {
     ~Shown();
 
@@ -36,10 +35,15 @@ class UpcomingEvents : public yul::Concern<GroupCalendarManager> {
     std::shared_ptr<yul::io::TimerTask> timer;  // if that is within a day
   };
 
-  bool prv_track(const data::GroupCalendar& appointment, std::uint32_t now);
+  void prv_sendEventUpcomingListMessage(ListKind kind, const data::GroupCalendar& appointment,
+                                        std::uint32_t now);
+  void prv_populateGroupEventMap(const std::vector<data::GroupCalendar>& appointments,
+                                 std::uint32_t now);
+  void prv_updateGroupEventMapItem(const data::GroupCalendar& appointment, std::uint32_t now);
+  void prv_removeGroupEventMapItem(std::uint32_t groupId, const std::string& uri);
   void prv_updateNextEvent();
 
-  std::map<Key, Shown> shown_;
+  std::map<std::uint32_t, std::map<std::string, Shown>> groupEventMap_;  // by group, then by URI
 };
 
 }  // namespace kgx::core

@@ -59,7 +59,8 @@ bool Gallery::getGroupPictureRestoringFiles(GroupPicture& picture) {
   const auto file = owner_.files->getPicturePaths(picture.id()).picture;
   if (!picture.fileId.empty() && !utils::file::exists(file))
     core_.transfers.downloadGroupPicture(picture.id(), file, picture.fileId);
-  return owner_.files->restoreFiles(picture, "::prv_getGroupPicture: Can't save picture data to file");
+  return owner_.files->restoreFiles(picture,
+                                    "::prv_getGroupPicture: Can't save picture data to file");
 }
 
 void Gallery::sendPicture(ListKind kind, const GroupPicture& picture,

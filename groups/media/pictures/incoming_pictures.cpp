@@ -238,8 +238,9 @@ void IncomingPictures::prv_remember(const ResendEntry& entry) {
   if (ResendEntry* found = prv_findResendEntry(entry)) {
     if (!pictures) return;
     found->resendPictures = true;
-    YUL_LOG(6) << logName << here << "set resend picture flag in existing schedule for groupId="
-               << groupId << ", with key=" << found->id.timestamp;
+    YUL_LOG(6) << logName << here
+               << "set resend picture flag in existing schedule for groupId=" << groupId
+               << ", with key=" << found->id.timestamp;
     return;
   }
   YUL_LOG(pictures ? 7 : 6) << logName << here << "schedule resend picture"

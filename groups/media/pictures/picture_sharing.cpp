@@ -165,7 +165,8 @@ bool PictureSharing::prv_addPictureToDatabase(const data::Group& group, const Gr
 
   if (chat) core_.conversations.noteSentMessage(chat->conversation, *chat->message);
   YUL_LOG(6) << logName << storing << "Added picture for " << group
-             << ", timeStamp=" << id.timestamp << " and caption=" << picture.caption.size() << " bytes";
+             << ", timeStamp=" << id.timestamp << " and caption=" << picture.caption.size()
+             << " bytes";
   return true;
 } catch (const sync::exception&) {
   return false;

@@ -29,7 +29,7 @@ class PictureSharing : public yul::Concern<PictureManager> {
   data::PictureStatus sharePicture(const data::Group& group, const Share& share,
                                    const protocol::Request& request);
 
-  void corvinaImageCreated(data::PictureId id);  // it has its full size
+  void corvinaImageCreated(data::PictureId id);                         // it has its full size
   bool uploadSucceeded(data::PictureId id, const std::string& fileId);  // false: nobody was told
 
  private:

@@ -75,7 +75,8 @@ bool Connection::prv_mayBegin(const Caller& caller, const char* operation) const
 RequestOptions Connection::prv_options() const {
   YUL_LOG(6) << logName << ": Verify Peer: " << options.verifyPeer
              << " : CA Path: " << options.caPath << " : Timeout: " << options.timeout.count()
-             << " : Cipher List: " << options.cipherList << " : User Agent: User-Agent: " << options.userAgent;
+             << " : Cipher List: " << options.cipherList
+             << " : User Agent: User-Agent: " << options.userAgent;
   RequestOptions request;
   request.timeout = std::chrono::milliseconds(options.timeout).count();
   request.verifyTls = options.verifyPeer;
@@ -101,15 +102,14 @@ void Connection::prv_send(const Caller& caller, const char* answer, const std::s
         YUL_LOG(5) << logName << answer << " id=" << caller.requestId
                    << " status=" << response.status;
         const auto owner = caller.owner.lock();
-        owner && response.status == 200 ? onSuccess(response) : caller.complete(response.status, {});
+        owner&& response.status == 200 ? onSuccess(response) : caller.complete(response.status, {});
       },
       url, request);
 }
 
 void Connection::prv_refuse(const Caller& caller) {
-  core_.loop.schedule(
-      [caller] { yul::guarded(logName, [&] { caller.complete(400, {}); }); },
-      "Connection_complete", {});
+  core_.loop.schedule([caller] { yul::guarded(logName, [&] { caller.complete(400, {}); }); },
+                      "Connection_complete", {});
 }
 
 // Both ways. No two pictures have the same key, so the counter may begin at 0.
@@ -118,8 +118,9 @@ std::string Connection::prv_crypt(const Secret& secret, const std::string& bytes
   const Prefix prefix =
       makeGroupMemberPrefix(secret.sender, secret.groupName, 2, {}, {}, PrefixFlags::Second);
   std::string key, output;
-  core_.crypto.deriveKey("File Encryption",
-                         prefix + utils::fromUint64(secret.timestamp) + secret.groupKey.value_or(""), 32, key);
+  core_.crypto.deriveKey(
+      "File Encryption",
+      prefix + utils::fromUint64(secret.timestamp) + secret.groupKey.value_or(""), 32, key);
   core_.crypto.encrypt(key, bytes, std::string(16, '\0'), output);
   return output;
 }

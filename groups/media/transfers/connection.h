@@ -57,7 +57,7 @@ class Connection {
   struct Secret {
     Pin sender;
     std::uint64_t timestamp;
-    std::string groupName;  // the unique one
+    std::string groupName;                // the unique one
     std::optional<std::string> groupKey;  // of a protected group
   };
 

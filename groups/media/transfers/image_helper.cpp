@@ -22,7 +22,9 @@ constexpr char resizing[] = "KGX::corvina::ImageHelper::prv_resize: ";
 
 void checkSize(const File& source, std::uint32_t limit) {
   struct stat status;
-  const int error = ::fstat(source.descriptor(), &status) ? errno : S_ISREG(status.st_mode) ? 0 : EINVAL;
+  const int error = ::fstat(source.descriptor(), &status) ? errno
+                    : S_ISREG(status.st_mode)             ? 0
+                                                          : EINVAL;
   if (error) {
     YUL_LOG(2) << resizing << "could not confirm size of file: " << yul::os::errorText(error);
     throw img_resize_error("could not confirm size of file");

@@ -1,3 +1,4 @@
+#include <functional>
 #include <map>
 
 #include "groups/core/requests/lists/lists.h"
@@ -14,43 +15,87 @@ namespace kgx::core::lists {
 namespace {
 
 using data::GroupCalendar;
+using data::GroupEventUpcoming;
+using utils::LogPrefix;
 
-constexpr char pictureList[] = "KGX::data::GroupPicture";
-constexpr char commentList[] = "KGX::data::GroupPictureComment";
-constexpr char upcomingList[] = "KGX::data::GroupEventUpcoming";
-constexpr auto& appointmentList = GroupCalendar::logName;
+// These log what they miss.
 
-// Whose list it is; 0, and a line in the log, when the request doesn't say.
-std::uint32_t groupOf(const ListRequest& in, const char* list) {
-  if (!in.id || in.id->empty()) {
-    YUL_LOG(2) << list << ": Received " << in.name << " with empty group uri";
-    return 0;
-  }
+bool hasId(const ListRequest& in, const LogPrefix& at, int level = 2,
+           const char* received = "Received ") {
+  if (in.id && !in.id->empty()) return true;
+  YUL_LOG(level) << at << received << in.name << " with empty group uri";
+  return false;
+}
+
+std::uint32_t calendarOf(const ListRequest& in, const LogPrefix& at) {
   const std::uint32_t groupId = data::Group::getGroupIdFromUri(*in.id);
-  if (!groupId) YUL_LOG(3) << list << ": no groupId with groupUri=" << *in.id;
+  if (groupId) {
+    YUL_LOG(6) << at << "groupId=" << groupId;
+  } else {
+    YUL_LOG(3) << at << "no groupId with groupUri=" << *in.id;
+  }
   return groupId;
 }
 
-bool namesPicture(const ListRequest& in) {
-  if (!in.id) YUL_LOG(2) << commentList << ": No listId; cannot load group picture comments";
-  return in.id.has_value();
+std::uint32_t getGroupIdFromListContext(const ListRequest& in) {
+  const LogPrefix at = in.at("::getGroupIdFromListContext: ");
+  if (!in.id || in.id->empty()) return at.fail("No listId; cannot load group pictures ");
+  const std::uint32_t groupId = data::Group::getGroupIdFromUri(*in.id);
+  if (!groupId) YUL_LOG(3) << at << "No groupId with groupUri=" << *in.id;
+  return groupId;
 }
 
-std::optional<GroupCalendar> parseAppointment(const ListRequest& in, std::uint32_t groupId,
-                                              const JsonObject& element,
-                                              const std::string& uri) try {
-  return GroupCalendar(in.core.db, groupId, element, uri);
-} catch (const calendar::invalid_calendar& error) {
-  YUL_LOG(2) << appointmentList << ": Failed to parse Calendar event for groupUri=" << *in.id
-             << ": " << error.what();
-  return {};
+bool getUpcomingEvents(const ListRequest& in, const LogPrefix& at,
+                       const std::vector<std::string>& uris, std::vector<GroupEventUpcoming>& out) {
+  YUL_LOG(6) << at;
+  if (!hasId(in, at, 3)) return false;
+  YUL_LOG(6) << at << "groupUri=" << *in.id;
+  return in.core.calendar.upcoming->getUpcomingEvents(data::Group::getGroupIdFromUri(*in.id), out,
+                                                      uris);
+}
+
+std::string sizeOf(const JsonObject& element) {
+  std::string text;
+  element.write(text);
+  return std::to_string(text.size()) + " bytes";
+}
+
+// What the user does to an appointment, in the words of the log.
+struct Edit {
+  const char* operation;
+  const char* badJson;
+  const char* badEvent = "parse";
+};
+
+// The step is given the group's id; what it throws for a bad element ends here.
+bool edit(const ListRequest& in, const JsonObject& element, const Edit& words,
+          const std::function<bool(std::uint32_t)>& step) {
+  const LogPrefix at = in.at(words.operation);
+  YUL_LOG(6) << at << "input json: " << sizeOf(element);
+  try {
+    return hasId(in, at) && step(data::Group::getGroupIdFromUri(*in.id));
+  } catch (const calendar::invalid_calendar& error) {
+    return at.fail("Failed to ", words.badEvent, " Calendar event for groupUri=", *in.id, ": ",
+                   error.what());
+  } catch (const yul::json::parser::exception& error) {
+    return at.fail("Failed to parse ", words.badJson, " json=", sizeOf(element), "; ",
+                   error.what());
+  }
 }
 
 }  // namespace
 
+// Pictures
+
 bool loadAll(const ListRequest& in, std::vector<data::GroupPicture>& out) {
-  const std::uint32_t groupId = groupOf(in, pictureList);
-  return groupId && in.core.db.getAllPictures(groupId, out);
+  const LogPrefix at = in.at("::loadAll() ");
+  const std::uint32_t groupId = getGroupIdFromListContext(in);
+  if (!groupId) {
+    YUL_LOG(3) << at << "couldn't extract groupId from listContext";
+    return false;
+  }
+  YUL_LOG(6) << at << "groupId=" << groupId;
+  return in.core.db.getAllPictures(groupId, out);
 }
 
 bool elements(const ListRequest& in, std::vector<data::GroupPicture>& out) {
@@ -59,7 +104,7 @@ bool elements(const ListRequest& in, std::vector<data::GroupPicture>& out) {
     if (const auto id = data::GroupPicture::parseUri(uri)) {
       byGroup[id->groupId].push_back(id->timestamp);
     } else {
-      YUL_LOG(2) << pictureList << "::elements: bad uri=" << uri;
+      YUL_LOG(2) << in.at("::elements: ") << "bad uri=" << uri;
     }
   }
   for (const auto& [groupId, timestamps] : byGroup)
@@ -68,54 +113,63 @@ bool elements(const ListRequest& in, std::vector<data::GroupPicture>& out) {
 }
 
 bool loadAll(const ListRequest& in, std::vector<data::GroupPictureComment>& out) {
-  return namesPicture(in) && in.core.pictures.comments->findAllPictureComments(*in.id, out);
+  if (!in.id) return in.at("::loadAll(): ").fail("No listId; cannot load group picture comments");
+  return in.core.pictures.comments->findAllPictureComments(*in.id, out);
 }
 
 bool elements(const ListRequest& in, std::vector<data::GroupPictureComment>& out) {
-  return namesPicture(in) &&
-         in.core.pictures.comments->findPictureComments(*in.id, in.keys("messageId"), out);
+  if (!in.id) return in.at("::elements: ").fail("no listId; cannot load group picture comments");
+  return in.core.pictures.comments->findPictureComments(*in.id, in.keys("messageId"), out);
 }
 
+// Appointments
+
 bool loadAll(const ListRequest& in, std::vector<GroupCalendar>& out) {
-  const std::uint32_t groupId = groupOf(in, appointmentList);
+  YUL_LOG(6) << in.at("::loadAll()");
+  if (!hasId(in, in.at("::loadAll: "))) return false;
+  const std::uint32_t groupId = calendarOf(in, in.at("::loadAll() "));
   return groupId && in.core.calendar.getGroupCalendarAppointments(groupId, out, {}, true);
 }
 
 bool elements(const ListRequest& in, std::vector<GroupCalendar>& out) {
-  const std::uint32_t groupId = groupOf(in, appointmentList);
+  const LogPrefix at = in.at("::elements: ");
+  if (!hasId(in, at, 2, "received ")) return false;
+  const std::uint32_t groupId = calendarOf(in, at);
   return groupId && in.core.calendar.getGroupCalendarAppointments(groupId, out, in.keys("uri"));
 }
 
-bool loadAll(const ListRequest& in, std::vector<data::GroupEventUpcoming>& out) {
-  const std::uint32_t groupId = groupOf(in, upcomingList);
-  return groupId && in.core.calendar.upcoming->getUpcomingEvents(groupId, out, {});
+bool loadAll(const ListRequest& in, std::vector<GroupEventUpcoming>& out) {
+  return getUpcomingEvents(in, in.at("::loadAll: "), {}, out);
 }
 
-bool elements(const ListRequest& in, std::vector<data::GroupEventUpcoming>& out) {
-  const std::uint32_t groupId = groupOf(in, upcomingList);
-  return groupId && in.core.calendar.upcoming->getUpcomingEvents(groupId, out, in.keys("uri"));
+bool elements(const ListRequest& in, std::vector<GroupEventUpcoming>& out) {
+  return getUpcomingEvents(in, in.at("::elements: "), in.keys("uri"), out);
 }
 
 std::optional<GroupCalendar> addAppointment(const ListRequest& in, const JsonObject& element) {
   auto& editing = *in.core.calendar.editing;
-  const std::uint32_t groupId = groupOf(in, appointmentList);
-  const std::string uri = groupId ? editing.generateNewAppointmentUidString(groupId) : "";
-  if (uri.empty()) return {};
-  auto appointment = parseAppointment(in, groupId, element, uri);
-  return appointment && editing.addAppointmentToDatabase(*appointment) ? appointment : std::nullopt;
+  std::optional<GroupCalendar> appointment;
+  const bool added =
+      edit(in, element, {"::add: ", "syncVersion from incoming", "create"}, [&](auto groupId) {
+        const std::string uri = editing.generateNewAppointmentUidString(groupId);
+        return !uri.empty() && editing.addAppointmentToDatabase(
+                                   appointment.emplace(in.core.db, groupId, element, uri));
+      });
+  return added ? appointment : std::nullopt;
 }
 
 bool changeAppointment(const ListRequest& in, const JsonObject& element) {
-  const std::uint32_t groupId = groupOf(in, appointmentList);
-  if (!groupId) return false;
-  auto appointment = parseAppointment(in, groupId, element, element.get("uri").asString());
-  return appointment && in.core.calendar.editing->changeAppointment(std::move(*appointment));
+  return edit(in, element, {"::change: ", "incoming change request"}, [&](auto groupId) {
+    return in.core.calendar.editing->changeAppointment(
+        GroupCalendar(in.core.db, groupId, element, element.get("uri").asString()));
+  });
 }
 
 bool removeAppointment(const ListRequest& in, const JsonObject& element) {
-  const std::uint32_t groupId = groupOf(in, appointmentList);
-  return groupId && in.core.calendar.editing->removeGroupCalendarAppointment(
-                        groupId, element.get("uri").asString());
+  return edit(in, element, {"::remove: ", "incoming remove request"}, [&](auto groupId) {
+    return in.core.calendar.editing->removeGroupCalendarAppointment(groupId,
+                                                                    element.get("uri").asString());
+  });
 }
 
 }  // namespace kgx::core::lists
