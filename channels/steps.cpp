@@ -47,19 +47,21 @@ void sendNone(kmxds::MessageSender& ui, kmxds::ListMessage::type kind, std::stri
   kmxds::sendList(ui, kind, listType, std::span<const Emittable>(), args);
 }
 
-void forEachObject(const JsonArray& elements, const std::function<void(const JsonReader&)>& take) {
-  const auto skip = [](const std::exception& e) {
-    YUL_LOG(3) << messengerName << ": Invalid element=" << e.what() << "; ignoring";
-  };
+void Skipping::log(const std::exception& error) const {
+  YUL_LOG(level) << messengerName << before << error.what() << after;
+}
+
+void forEachObject(const JsonArray& elements, const std::function<void(const JsonReader&)>& take,
+                   const Skippings& skippings) {
   for (const auto& element : elements) {
     try {
       take(element.asObject());
     } catch (const json_error& e) {
-      skip(e);
+      skippings.unreadable.log(e);
     } catch (const db_error& e) {
-      skip(e);
+      skippings.unloadable.log(e);
     } catch (const data::exception& e) {
-      skip(e);
+      skippings.unreadable.log(e);
     }
   }
 }
@@ -74,5 +76,9 @@ std::optional<std::uint64_t> countOf(const JsonReader& object, const char* key) 
 }
 
 std::string inQuotes(const std::string& text) { return '"' + text + '"'; }
+
+std::string sizeOf(const std::string& text) { return std::to_string(text.size()) + " bytes"; }
+
+std::string sizeOf(const yul::json::parser::Place& value) { return sizeOf(printed(value)); }
 
 }  // namespace kmx::channels

@@ -10,6 +10,7 @@
 #include "ports/ui/list_types.h"
 #include "ports/ui/message_sender.h"
 #include "runtime/db/transaction.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/http/response.h"
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
@@ -29,7 +30,9 @@ using kmxds::SendArgs;
 using protocol::ChannelExternalUri;
 using yul::db::db_error;
 using yul::db::Transaction;
+using yul::http::loggedUrl;
 using yul::http::Response;
+using yul::string::printed;
 using JsonArray = yul::json::parser::Array;
 using json_error = yul::json::parser::exception;
 using enum kmxds::ListMessage::type;
@@ -122,8 +125,20 @@ void sendOne(kmxds::MessageSender& ui, kmxds::ListMessage::type kind, std::strin
 void sendNone(kmxds::MessageSender& ui, kmxds::ListMessage::type kind, std::string_view listType,
               const SendArgs& args);
 
+// How the log tells of an element that is left out: the error's text stands between the two.
+struct Skipping {
+  void log(const std::exception& error) const;
+
+  const char* before = ": Invalid element=";
+  const char* after = "; ignoring";
+  int level = 3;
+};
+struct Skippings {
+  Skipping unreadable = {}, unloadable = {};
+};
 // Takes the elements of a request one by one. One that can't be read or looked up is left out.
-void forEachObject(const JsonArray& elements, const std::function<void(const JsonReader&)>& take);
+void forEachObject(const JsonArray& elements, const std::function<void(const JsonReader&)>& take,
+                   const Skippings& skippings = {});
 
 // A request of the user interface for posts or comments, of which some are fetched from the
 // service. Each of those is an answer of its own; when all fail, an empty one ends the request.
@@ -155,6 +170,9 @@ inline std::uint64_t atLeastZero(std::int64_t count) { return count < 0 ? 0 : co
 // An optional member that counts something.
 std::optional<std::uint64_t> countOf(const JsonReader& object, const char* key);
 
-std::string inQuotes(const std::string& text);  // for the log
+// For the log. Of what may hold people's words or secrets it shows only the size.
+std::string inQuotes(const std::string& text);
+std::string sizeOf(const std::string& text);
+std::string sizeOf(const yul::json::parser::Place& value);
 
 }  // namespace kmx::channels

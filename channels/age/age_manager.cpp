@@ -189,7 +189,7 @@ void AgeManager::onProfileSync(std::optional<std::int64_t> dateOfBirth,
 void AgeManager::prv_sendValidationState(Validation::type state) const {
   constexpr char name[] = "dateOfBirthValidationState";
   core_.ui.sendGlobal(name, jsonText([&](JsonWriter& element) {
-                        element.add("name", name).add("value", data::printed(state));
+                        element.add("name", name).add("value", printed(state));
                       }));
 }
 
@@ -197,9 +197,7 @@ void AgeManager::prv_sendError(Error::type error, std::optional<std::uint32_t> a
   YUL_LOG(4) << className << ": Sending date of birth validation error: " << error;
   for (const char* name : {"dateOfBirthValidationError", "channelsSetupError"}) {
     const auto message = jsonText([&](JsonWriter& text) {
-      text.addObject(name)
-          .add("error", data::printed(error))
-          .addOptionalQuoted("ageLimit", ageLimit);
+      text.addObject(name).add("error", printed(error)).addOptionalQuoted("ageLimit", ageLimit);
     });
     core_.ui.sendMessage(message, name, {});
   }

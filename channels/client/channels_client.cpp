@@ -3,7 +3,6 @@
 #include "channels/steps.h"
 #include "protocol/platform_code.h"
 #include "runtime/http/curl.h"
-#include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
 #include "runtime/text/uri.h"
 #include "store/profile/profile.h"
@@ -56,8 +55,7 @@ bool ChannelsClient::prv_send(const Request& request, bool mayRetry) {
   auto* const token = core_.token;
   if (!token || !token->token()) {
     YUL_LOG(5) << className << ": Can't send request when token or secret is not set. "
-               << "Will fetch a token and retry later for request "
-               << yul::http::loggedUrl(request.url);
+               << "Will fetch a token and retry later for request " << loggedUrl(request.url);
     if (token) token->getToken();
     return false;
   }
@@ -95,12 +93,12 @@ bool ChannelsClient::prv_send(const Request& request, bool mayRetry) {
       return;
     } else {
       YUL_LOG(6) << className << ": Authentication failed. No more retry is allowed. Trigger the "
-                 << "completion function for request " << yul::http::loggedUrl(request.url);
+                 << "completion function for request " << loggedUrl(request.url);
     }
     if (request.completion) request.completion(response);
   };
   if (core_.http.sendRequest(onResponse, request.url, options)) return true;
-  YUL_LOG(2) << className << ": Can't send request " << yul::http::loggedUrl(request.url);
+  YUL_LOG(2) << className << ": Can't send request " << loggedUrl(request.url);
   return false;
 }
 
@@ -120,7 +118,7 @@ void ChannelsClient::prv_trackUrlPrefix(const std::string& url, const Response& 
   urlPrefixExpiry_ = Clock::now() + options_.minUrlPrefixExpiryTime;
 } catch (const std::invalid_argument& e) {
   YUL_LOG(6) << className << ": Not able to update the urlPrefix with "
-             << yul::http::loggedUrl(response.effectiveUrl) << ": " << e.what();
+             << loggedUrl(response.effectiveUrl) << ": " << e.what();
   prv_resetUrlPrefix(false);
 }
 
@@ -170,7 +168,7 @@ std::string ChannelsClient::describeDevice() const {
   const auto& profile = core_.profile;
   return "device=" + profile.deviceName() + ", os=" + profile.osVersion() +
          unlessEmpty(", country=", options_.country) + unlessEmpty(", carrier=", options_.carrier) +
-         ", pin=" + profile.pin().text() + ", app_version=" + data::printed(profile.appVersion()) +
+         ", pin=" + profile.pin().text() + ", app_version=" + printed(profile.appVersion()) +
          unlessEmpty(", platform=", core::platformName(core::currentPlatform));
 }
 

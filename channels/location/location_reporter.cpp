@@ -32,8 +32,17 @@ double distance(const ZdrsLocation& from, const ZdrsLocation& to) {
 }  // namespace
 
 LocationReporter::LocationReporter(kmx::data::Profile& profile, core::ZdrsClient& routing,
-                                   yul::io::AsyncLoop& loop, Options options)
-    : profile_(profile), routing_(routing), loop_(loop), options_(std::move(options)) {}
+                                   yul::io::AsyncLoop& loop, Options options,
+                                   PollingChanged pollingChanged)
+    : profile_(profile),
+      routing_(routing),
+      loop_(loop),
+      options_(std::move(options)),
+      pollingChanged_(std::move(pollingChanged)) {
+  if (!pollingChanged_) return;
+  loop_.schedule([tell = pollingChanged_, enabled = prv_isEnabled()] { tell(enabled); },
+                 "Set enabled for location polling", std::chrono::milliseconds(0));
+}
 
 LocationReporter::~LocationReporter() { prv_cancelReportTimer(); }
 
@@ -52,6 +61,7 @@ bool LocationReporter::setEnabled(bool enabled, std::uint32_t now) {
     routing_.reportLocation(ZdrsLocation(90, 180, 0, now), {});  // stands for "nowhere"
     prv_cancelReportTimer();
   }
+  if (pollingChanged_) pollingChanged_(enabled);
   return true;
 }
 

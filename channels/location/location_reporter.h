@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -33,8 +34,11 @@ class LocationReporter {
     std::chrono::milliseconds maxUpdateInterval;
   };
 
+  // Hears whether fixes are wanted: once from the loop, and then at each change. May be empty.
+  using PollingChanged = std::function<void(bool enabled)>;
+
   LocationReporter(kmx::data::Profile& profile, core::ZdrsClient& routing, yul::io::AsyncLoop& loop,
-                   Options options);
+                   Options options, PollingChanged pollingChanged = {});
   ~LocationReporter();
   LocationReporter(const LocationReporter&) = delete;
   LocationReporter& operator=(const LocationReporter&) = delete;
@@ -56,6 +60,7 @@ class LocationReporter {
   core::ZdrsClient& routing_;
   yul::io::AsyncLoop& loop_;
   const Options options_;
+  const PollingChanged pollingChanged_;
   std::chrono::steady_clock::time_point nextReportTime_ = std::chrono::steady_clock::now();
   std::optional<core::ZdrsLocation> lastKnown_, lastReported_, pending_;
   std::shared_ptr<yul::io::TimerTask> timer_;

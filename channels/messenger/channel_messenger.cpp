@@ -16,6 +16,7 @@
 #include "channels/messenger/directory/featured_channels.h"
 #include "channels/messenger/directory/recommendations.h"
 #include "channels/messenger/images/channel_images.h"
+#include "channels/messenger/images/data_directory.h"
 #include "channels/messenger/images/image_uploads.h"
 #include "channels/messenger/images/post_images.h"
 #include "channels/messenger/membership/channel_removal.h"
@@ -28,28 +29,10 @@
 #include "channels/messenger/posts/posts.h"
 #include "channels/messenger/service/pushes.h"
 #include "channels/messenger/service/service_reader.h"
-#include "channels/steps.h"
 #include "channels/store/channel.h"
 #include "channels/store/pending_post.h"
-#include "store/files.h"
 
 namespace kmx::channels {
-namespace {
-
-void prepareDataDirectory(db::MasterDb& db) {
-  const std::filesystem::path directory = db.config().channelsDirectory;
-  YUL_LOG(6) << messengerName << ": Verifying data directory=" << directory << " is setup";
-  try {
-    kmx::data::files::createDirectory(directory, db.config().channelsDirectoryMode);
-  } catch (const std::filesystem::filesystem_error& e) {
-    YUL_LOG(2) << messengerName << ": Can't create data directory=" << directory << ": "
-               << e.what();
-  }
-  data::ChannelData::syncDirectories(db);
-  data::ChannelData::migrateImagePaths(db);
-}
-
-}  // namespace
 
 ChannelMessenger::ChannelMessenger(Neighbours neighbours, Options options)
     : core_(std::move(neighbours)),
@@ -82,7 +65,7 @@ ChannelMessenger::ChannelMessenger(Neighbours neighbours, Options options)
       moderation(std::make_unique<Moderation>(*this, core_)),
       chats(std::make_unique<ChannelChats>(*this, core_)),
       invitations(std::make_unique<ChannelInvitations>(*this, core_)) {
-  prepareDataDirectory(core_.db);
+  prepareDataDirectory(core_.db, this->options.legacyDataDirectory);
   // No request outlives the process.
   data::PendingPost::failAll(core_.db);
   data::Channel::failAllPending(core_.db);

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -101,6 +102,8 @@ class ChannelMessenger {
     AgeManager& age;
     LocationReporter& location;  // knows where the user is
     marlow::Ads& ads;            // some lead to channels
+    // Hears the URI of each record of a channel that is gone, once that is stored. May be empty.
+    std::function<void(const std::string& uri)> onChannelRemoved;
   };
   struct Options {
     std::string tagUrlPrefix;
@@ -109,6 +112,7 @@ class ChannelMessenger {
     std::uint32_t maxResponseSize;  // bytes
     bool verifyCertificate;
     core::DirectoryWhitelist imageDirectories;  // of files that the user interface may name
+    std::string legacyDataDirectory = {};       // where an earlier version kept the images
     yul::os::Permissions filePermissions;
     std::uint32_t maxImageSize;
     std::uint32_t maxCachedPosts;

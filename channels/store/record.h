@@ -1,8 +1,7 @@
 #pragma once
 
-#include <sstream>
-
 #include "protocol/uri.h"
+#include "runtime/text/printed.h"
 #include "store/record.h"
 
 // What the records of channels have in common; the rules of store/record.h hold for them, too.
@@ -27,6 +26,7 @@ using kmx::data::succeeds;
 using protocol::ChannelExternalUri;
 using protocol::ChannelInternalUri;
 using protocol::ChannelUri;
+using yul::string::printed;  // of a value: its name, as elements have it
 using yul::yul_im::nameOf;
 
 // A member of a set of fields: unset, it keeps its column; `member.emplace()` clears it.
@@ -56,14 +56,6 @@ struct ChannelJoinReason {
                 promotedPost, promotedInvite, promotedChannel, featuredChannel, activeText,
                 pushedChannel, pushedInvitation, autoSubscribe);
 };
-
-// A value's name, as elements have it.
-template <class Enumeration>
-std::string printed(Enumeration value) {
-  std::ostringstream text;
-  text << value;
-  return std::move(text).str();
-}
 
 // The URI of somebody who wrote a comment, as columns have it.
 inline std::optional<std::string> textOf(const std::optional<protocol::AnyUserUri>& uri) {

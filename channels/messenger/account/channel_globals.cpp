@@ -120,6 +120,11 @@ void ChannelGlobals::asOwner(const char* purpose, std::function<void()> onSucces
                              std::function<void()> onFailure) {
   if (ChannelOwnerProfile::isCreatedOnServer(core_.db)) return onSuccess();
   YUL_LOG(5) << messengerName << ": Must create owner record on server before " << purpose;
+  if (!prv_createOwner(std::move(onSuccess), onFailure)) onFailure();
+}
+
+bool ChannelGlobals::prv_createOwner(std::function<void()> onSuccess,
+                                     std::function<void()> onFailure) {
   YUL_LOG(5) << messengerName << ": Creating owner record";
   const auto onResponse = [=, this](const Response& response) {
     if (response.status != 201 && response.status != 409) {  // 409: it is there already
@@ -134,10 +139,9 @@ void ChannelGlobals::asOwner(const char* purpose, std::function<void()> onSucces
     }
     onSuccess();
   };
-  if (!core_.client.post(core_.client.channelOwnersPath(false), "{}", onResponse)) {
-    YUL_LOG(2) << messengerName << ": Can't send request to create owner on server";
-    onFailure();
-  }
+  if (core_.client.post(core_.client.channelOwnersPath(false), "{}", onResponse)) return true;
+  YUL_LOG(2) << messengerName << ": Can't send request to create owner on server";
+  return false;
 }
 
 void ChannelGlobals::prv_updateOwnerProfile(const SendArgs& to, const std::string& profile) {
@@ -165,7 +169,7 @@ void ChannelGlobals::prv_onUpdateOwnerProfileResponse(const SendArgs& to,
   } catch (const json_error& e) {
     YUL_LOG(2) << messengerName
                << ": Can't Update Channel Owner Profile.Error on parsing the response entity= "
-               << response.entity.size() << " bytes: " << e.what();
+               << sizeOf(response.entity) << ": " << e.what();
   } catch (const db_error& e) {
     YUL_LOG(2) << messengerName << ": Can't load Channel Owner Profile from database. " << e.what();
   }

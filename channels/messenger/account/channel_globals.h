@@ -28,6 +28,7 @@ class ChannelGlobals : public yul::Concern<ChannelMessenger> {
                std::function<void()> onFailure);
 
  private:
+  bool prv_createOwner(std::function<void()> onSuccess, std::function<void()> onFailure);
   void prv_updateOwnerProfile(const kmxds::SendArgs& to, const std::string& profile);
   void prv_onUpdateOwnerProfileResponse(const kmxds::SendArgs& to,
                                         const yul::http::Response& response);

@@ -144,7 +144,7 @@ void Resync::prv_onOwnerProfileResponse(const Response& response, std::uint64_t 
   } catch (const json_error& e) {
     YUL_LOG(2) << messengerName
                << ": Can't resync Channel Owner Profile.Error on parsing the response entity= "
-               << response.entity.size() << " bytes: " << e.what();
+               << sizeOf(response.entity) << ": " << e.what();
     retryLater();
   }
   prv_onServerChannelList(response.entity, {true, asked});

@@ -55,8 +55,9 @@ void ChannelChats::startChannelChat(const UiRequest& request) try {
     sendOne(core_.ui, listChange, kmxds::list::conversation, chat);
   }
 } catch (const db_error& e) {
-  YUL_LOG(2) << messengerName << ": Error handling JSON startChannelChat object: " << request.body
-             << ": " << e.what();
+  YUL_LOG(2) << messengerName
+             << ": Error handling JSON startChannelChat object: " << sizeOf(request.body) << ": "
+             << e.what();
 }
 
 void ChannelChats::sendConversationStatus(Conversation& conversation) try {
@@ -83,33 +84,32 @@ void ChannelChats::sendConversationStatus(Conversation& conversation) try {
 void ChannelChats::receiveConversationStatus(const core::EnvelopeIn& envelope,
                                              const im::ConversationStatus& message,
                                              const Pin& from) try {
-  const auto ignore = [&](int level, const std::string& why) {
-    YUL_LOG(level) << messengerName << ": Ignoring " << message << " from " << from << "; " << why;
+  const auto ignore = [&](int level, const char* ignoring, const auto&... why) {
+    YUL_LOG(level) << messengerName << ignoring << message << " from " << from << printed(why...);
   };
-  if (!message.channelId) return ignore(4, "channelId missing");
+  if (!message.channelId) return ignore(4, ": Ignoring ", "; channelId missing");
   if (message.status != im::ConversationStatus::Status::SenderLeftChannelChat) {
-    return ignore(4, "unrecognized ConversationStatusType");
+    return ignore(4, ": Ignoring ", "; unrecognized ConversationStatusType");
   }
   core::UiTransaction transaction(core_.db, core_.ui);
   auto chat = Conversation::loadByExternalId(core_.db, message.convId);
-  if (!chat.channelId)
-    return ignore(4, "conversation " + std::to_string(chat.id) + " is not a channel chat");
+  if (!chat.channelId) return ignore(4, ": Ignoring ", "; ", chat, " is not a channel chat");
   const Channel channel(core_.db, *chat.channelId);
   if (!channel.channelId || channel.data.externalId != message.channelId) {
-    return ignore(4, "channelId mismatch in conversation " + std::to_string(chat.id));
+    return ignore(4, " Ignoring ", "; channelId mismatch in ", chat);
   }
   auto party =
       channel.isOwner() ? User(core_.db, {.pin = from}, false) : prv_ownerOf(*chat.channelId);
   Participant::loadByConversationAndUser(core_.db, chat, party);  // nobody else can leave
   if (!channel.isOwner()) {
-    if (!prv_isOwnersPin(party, from)) return ignore(4, "not the channel's owner");
+    if (!prv_isOwnersPin(party, from)) return ignore(4, ": Ignoring ", "; not the channel's owner");
     party.clearChannelOwnerPin(core_.db);
   }
   if (!channel.isOwner() && channel.canStartChat()) {
-    ignore(5, "channelId=" + *message.channelId +
-                  " allows starting chat and local user is a subscriber");
+    ignore(5, ": Ignoring ", "; channelId=", *message.channelId,
+           " allows starting chat and local user is a subscriber");
   } else if (!recordLeaving(chat, party, envelope.timestamp)) {
-    ignore(5, "participant already left");
+    ignore(5, " Ignoring ", "; participant already left");
   }
   transaction.commit();
 } catch (const not_found& e) {
@@ -147,9 +147,7 @@ bool ChannelChats::sendTextMessage(Conversation& conversation,
                                    const std::vector<Participant>& participants,
                                    TextMessage& message) try {
   const auto refuse = [&](const auto&... why) {
-    if (yul::log::passes(3)) {
-      ((yul::log::Line(3) << messengerName << ": Can't send " << message) << ... << why);
-    }
+    YUL_LOG(3) << messengerName << ": Can't send " << message << printed(why...);
     return false;
   };
   if (!message.externalId) return refuse(" as a TextMessage");
@@ -319,8 +317,9 @@ void ChannelChats::prv_sendPendingAddressMessages(Conversation& chat,
     return;
   }
   YUL_LOG(5) << messengerName << ": Sending " << messages.size() << " PendingAddress TextMessages";
-  for (auto& message : messages)
+  for (auto& message : messages) {
     core_.conversations.resending->resendMessage(message, chat, waiting);
+  }
 }
 
 void ChannelChats::prv_failPendingAddressMessages(const Conversation& chat) {

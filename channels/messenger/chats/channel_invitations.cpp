@@ -34,6 +34,8 @@ void ChannelInvitations::channelInvitationSend(const UiRequest& request) {
   if (data::ChannelData::isPrivateChannel(core_.db, invitation.channelId)) {
     return prv_inviteToPrivateChannel(std::move(invitation), to, client);
   }
+  YUL_LOG(5) << messengerName << ": Sending channel invitation for channelId= '"
+             << invitation.channelId << "' to " << to.size() << " contact(s).";
   for (const auto& entry : to) invitation.users.push_back(entry.as<UserUri>());
   prv_sendToAll(invitation);
 }
@@ -73,7 +75,11 @@ void ChannelInvitations::prv_inviteToPrivateChannel(Invitation invitation, const
     owner_.publisher->respondError("channelInvitationSendError", client, channelId, error);
   };
   const auto onResponse = [=, this](const Response& response) {
-    if (response.status == 200) return prv_sendToAll(invitation);
+    if (response.status == 200) {
+      YUL_LOG(5) << messengerName << ": Sending channel invitation for channelId=" << channelId
+                 << " to " << invitation.users.size() << " contact(s).";
+      return prv_sendToAll(invitation);
+    }
     YUL_LOG(2) << messengerName << ": Failed to invite users to private channel"
                << "; sending error to client; response=" << response;
     fail(owner_.removal->failureCode(channelId, response));
@@ -86,8 +92,6 @@ void ChannelInvitations::prv_inviteToPrivateChannel(Invitation invitation, const
 }
 
 void ChannelInvitations::prv_sendToAll(const Invitation& invitation) {
-  YUL_LOG(5) << messengerName << ": Sending channel invitation for channelId= '"
-             << invitation.channelId << "' to " << invitation.users.size() << " contact(s).";
   for (const auto& user : invitation.users) prv_sendChannelInvitation(invitation, user);
 }
 

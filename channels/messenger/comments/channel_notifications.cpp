@@ -21,8 +21,8 @@ std::int64_t numberOf(const JsonReader& object, const char* key) {
                                                          : value.as<std::int64_t>();
 }
 
-// As in "kmx-channel://channelNotification?type=1&id=42".
-std::optional<std::int64_t> idOf(std::string_view syncId) {
+// The digits, as in "kmx-channel://channelNotification?type=1&id=42".
+std::optional<std::string_view> idOf(std::string_view syncId) {
   if (!syncId.starts_with("kmx-channel://channelNotification")) return std::nullopt;
   for (auto at = syncId.rfind("id="); at != syncId.npos; at = syncId.rfind("id=", at - 1)) {
     const auto rest = syncId.substr(at + 3);
@@ -31,9 +31,7 @@ std::optional<std::int64_t> idOf(std::string_view syncId) {
         (length < rest.size() && (rest[length] != '&' || length + 1 == rest.size()))) {
       continue;
     }
-    std::int64_t id;
-    if (std::from_chars(rest.data(), rest.data() + length, id).ec == std::errc()) return id;
-    break;
+    return rest.substr(0, length);
   }
   return std::nullopt;
 }
@@ -162,7 +160,7 @@ void ChannelNotifications::remove(const JsonArray& elements) try {
                  << '"';
       continue;
     }
-    if (!Notification::remove(core_.db, id)) return;
+    if (!Notification::remove(core_.db, id)) throw db_error("The notification wasn't removed");
     YUL_LOG(5) << messengerName << ": Removed notification channelNotificationId=\"" << id << '"';
     removed.emplace_back(id);
   }
@@ -173,12 +171,18 @@ void ChannelNotifications::remove(const JsonArray& elements) try {
 }
 
 void ChannelNotifications::removeChannelNotification(const std::string& syncId) try {
-  const auto id = idOf(syncId);
-  if (!id) {
+  const auto digits = idOf(syncId);
+  if (!digits) {
     YUL_LOG(2) << messengerName << ": Can't extract channel notification ID from syncId=" << syncId
                << " when removing the channel notification";
-  } else if (Notification::exists(core_.db, *id) && Notification::remove(core_.db, *id)) {
-    prv_publishRemoved({Emittable(*id)});
+    return;
+  }
+  std::int64_t id;
+  if (std::from_chars(digits->data(), digits->data() + digits->size(), id).ec != std::errc()) {
+    throw db_error("The id is too large");
+  }
+  if (Notification::exists(core_.db, id) && Notification::remove(core_.db, id)) {
+    prv_publishRemoved({Emittable(id)});
   }
 } catch (const db_error& e) {
   YUL_LOG(2) << messengerName << ": Can't remove channel notification with syncId=" << syncId

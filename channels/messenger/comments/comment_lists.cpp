@@ -141,9 +141,11 @@ std::vector<ChannelComment::Fields> Comments::prv_readComments(const JsonArray& 
         ChannelComment(core_.db, comment, owner_.options.maxCachedPosts);
       }
     } catch (const json_error& e) {
-      YUL_LOG(3) << messengerName << ": Can't parse comment: " << e.what() << "; dropping";
+      YUL_LOG(3) << messengerName << ": Can't parse comment: " << e.what()
+                 << "; dropping: " << sizeOf(element);
     } catch (const db_error& e) {
-      YUL_LOG(3) << messengerName << ": Can't save comment: " << e.what() << "; dropping";
+      YUL_LOG(3) << messengerName << ": Can't save comment: " << e.what()
+                 << "; dropping: " << sizeOf(element);
     }
   }
   return comments;
@@ -190,18 +192,7 @@ void Comments::listComments(const SendArgs& args, const JsonArray& elements) {
     }
     ChannelComment::Fields wanted(name.commentId);
     wanted.channel = ChannelExternalUri(name.channelId);
-    if (!name.postId.empty() &&
-        kmx::data::succeeds(
-            messengerName,
-            ": Can't find channel notification comment with postSequenceId=" + name.postId +
-                ", commentSequenceId=" + name.commentId + ". Continue to query the server ",
-            [&] {
-              const data::ChannelNotificationComment stored(core_.db, name.postId, wanted);
-              found.push_back(elementOf(name.postId, stored.fields));
-            },
-            7)) {
-      return;
-    }
+    if (auto stored = prv_findStored(name, wanted)) return found.push_back(std::move(*stored));
     const auto url = prv_pathOf(name, wanted.externalId);
     if (!url) return;
     if (core_.client.get(*url, [=, this](const Response& response) {
@@ -214,6 +205,23 @@ void Comments::listComments(const SendArgs& args, const JsonArray& elements) {
                << " postId=" << name.postId << " and channelUri=" << wanted.channel;
   });
   batch->send(found);
+}
+
+std::optional<std::string> Comments::prv_findStored(const CommentName& name,
+                                                    const ChannelComment::Fields& wanted) const {
+  if (name.postId.empty()) return std::nullopt;
+  const auto failure =
+      ": Can't find channel notification comment with postSequenceId=" + name.postId +
+      ", commentSequenceId=" + name.commentId;
+  try {
+    return elementOf(name.postId,
+                     data::ChannelNotificationComment(core_.db, name.postId, wanted).fields);
+  } catch (const not_found&) {
+    YUL_LOG(7) << messengerName << failure << ". Continue to query the server ";
+  } catch (const db_error& e) {
+    YUL_LOG(2) << messengerName << failure << ": " << e.what() << ". Continue to query the server";
+  }
+  return std::nullopt;
 }
 
 std::optional<std::string> Comments::prv_pathOf(const CommentName& name,

@@ -67,7 +67,7 @@ const char* Comments::prv_postComment(const NewComment& comment,
   }
   const auto& regId = core_.profile->registrationId;
   if (!regId) return refuse("comment to channel. Not yet registered with KMX", "GeneralFailure");
-  YUL_LOG(6) << messengerName << ": Adding comment to channelId=" << channelId
+  YUL_LOG(6) << messengerName << ": Adding comment content=*sensitive* to channelId=" << channelId
              << " externalPostId=" << post->externalId;
 
   auto url = core_.client.postCommentsPath(channelId, post->externalId);

@@ -53,6 +53,8 @@ class Comments : public yul::Concern<ChannelMessenger> {
   std::vector<data::ChannelComment::Fields> prv_readComments(
       const yul::json::parser::Array& elements, bool store);
   void prv_removeGonePost(const ListId& list);
+  std::optional<std::string> prv_findStored(const CommentName& name,
+                                            const data::ChannelComment::Fields& wanted) const;
   std::optional<std::string> prv_pathOf(const CommentName& name,
                                         const std::string& externalId) const;
   bool prv_onCommentElementResponse(const CommentName& name, const ElementBatch& batch,

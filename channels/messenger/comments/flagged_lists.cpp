@@ -24,6 +24,8 @@ template <>
 struct Kind<FlaggedChannelPost> {
   static constexpr const char *name = "post", *path = "/flaggedFeeds",
                               *listType = list::flaggedChannelPost;
+  static constexpr const char* notOwned = ". Channel is not owned by local user.";
+  static constexpr int notOwnedLevel = 3, invalidUriLevel = 4;
   static void store(db::MasterDb& db, const FlaggedChannelPost& post) {
     FlaggedChannelPost(db, post.channelUri, post.id);
   }
@@ -32,6 +34,8 @@ template <>
 struct Kind<FlaggedChannelComment> {
   static constexpr const char *name = "comment", *path = "/flaggedComments",
                               *listType = list::flaggedChannelPostComment;
+  static constexpr const char* notOwned = "; channel is not owned by Channel Owner";
+  static constexpr int notOwnedLevel = 2, invalidUriLevel = 3;
   static void store(db::MasterDb& db, const FlaggedChannelComment& comment) {
     FlaggedChannelComment(db, comment.channelUri, comment.postId, comment.id);
   }
@@ -95,9 +99,8 @@ void Moderation::prv_requestFlagged(const SendArgs& args, Purpose purpose, OnLis
   using Kind = Kind<Flagged>;
   const auto channelId = ChannelExternalUri::parse(*args.id).value();
   if (!data::Channel::isOwner(core_.db, channelId)) {
-    YUL_LOG(3) << messengerName << ": Can't request flagged " << Kind::name
-               << "s for Channel with channelId=" << channelId
-               << ". Channel is not owned by local user.";
+    YUL_LOG(Kind::notOwnedLevel) << messengerName << ": Can't request flagged " << Kind::name
+                                 << "s for Channel with channelId=" << channelId << Kind::notOwned;
     return;
   }
   const auto onFailure = [=, this] {
@@ -116,6 +119,9 @@ void Moderation::prv_requestFlagged(const SendArgs& args, Purpose purpose, OnLis
     } catch (const json_error& e) {
       YUL_LOG(2) << messengerName << ": Can't parse invalid flagged " << Kind::name
                  << "s response: " << e.what();
+    } catch (const data::invalid_sequence& e) {
+      YUL_LOG(2) << messengerName << ": Can't insert flagged " << Kind::name
+                 << " with invalid sequence: " << e.what();
     } catch (const not_found& e) {
       YUL_LOG(2) << messengerName << ": Can't found channel: " << e.what();
     } catch (const db_error& e) {
@@ -124,8 +130,9 @@ void Moderation::prv_requestFlagged(const SendArgs& args, Purpose purpose, OnLis
   };
   if (!core_.client.get(core_.client.channelPath(channelId) + Kind::path, onResponse)) onFailure();
 } catch (const protocol::invalid_uri& e) {
-  YUL_LOG(4) << messengerName << ": Can't retrieve flagged " << Kind<Flagged>::name
-             << "s for invalid channel URI=" << *args.id << ": " << e.what();
+  YUL_LOG(Kind<Flagged>::invalidUriLevel)
+      << messengerName << ": Can't retrieve flagged " << Kind<Flagged>::name
+      << "s for invalid channel URI=" << *args.id << ": " << e.what();
 }
 
 void Moderation::requestFlaggedPosts(const SendArgs& args, Purpose purpose) {
@@ -182,7 +189,10 @@ void Moderation::onFlaggedPostPush(const JsonReader& push) {
     Transaction transaction(core_.db.database());
     data::Channel::getId(core_.db, channel.value());  // it must be the user's
     const auto post = ServiceReader::readPostUpdate(push);
-    require(owner_.posts->update(post));
+    if (!owner_.posts->update(post)) {
+      YUL_LOG(6) << messengerName << ": Pushed flagged post is empty.";
+      return;
+    }
     if (!post.flagCount) {
       YUL_LOG(6) << messengerName << ": Pushed flagged post contains no flag count.";
       return transaction.commit();
@@ -197,16 +207,18 @@ void Moderation::onFlaggedPostPush(const JsonReader& push) {
 }
 
 void Moderation::onFlaggedCommentPush(const JsonReader& push) {
-  const auto comment = owner_.reader->readComment(push);
-  const auto postId =
-      data::makeSequence(push.get("feedTimePosted").asUint64(), comment.postExternalId);
-  const auto& channelId = comment.channel.value();
-  const auto failure =
-      ": Can't process push request for flagged comment with channelId=" + inQuotes(channelId) +
-      " postId=" + inQuotes(comment.postExternalId) + ": ";
-  kmx::data::succeeds(messengerName, failure, [&] {
+  const auto channelId = push.get("channelId").asString();
+  const auto postExternalId = push.get("feedId").asString();
+  const auto postId = data::makeSequence(push.get("feedTimePosted").asUint64(), postExternalId);
+  const auto log = [&](const std::exception& e) {
+    YUL_LOG(2) << messengerName
+               << ": Can't process push request for flagged comment with channelId="
+               << inQuotes(channelId) << " postId=" << inQuotes(postExternalId) << ": " << e.what();
+  };
+  try {
     Transaction transaction(core_.db.database());
     data::Channel::getId(core_.db, channelId);  // it must be the user's
+    const auto comment = owner_.reader->readComment(push);
     if (!comment.flagCount) {
       YUL_LOG(6) << messengerName << ": Pushed flagged comment contains no flag count.";
       return;
@@ -216,7 +228,11 @@ void Moderation::onFlaggedCommentPush(const JsonReader& push) {
     sendOne(core_.ui, listElements, list::comment, Comments::elementOf(postId, comment));
     sendOne(core_.ui, sparseChange, list::channelPostComment, comment,
             {.id = Comments::threadIdOf(comment)});
-  });
+  } catch (const db_error& e) {
+    log(e);
+  } catch (const json_error& e) {
+    log(e);
+  }
 }
 
 }  // namespace kmx::channels

@@ -31,19 +31,19 @@ std::optional<std::string> Moderation::prv_pathOf(const Target& target, bool isI
   YUL_LOG(3) << messengerName << ": Can't " << (isIgnoring ? "ignore" : "flag") << " channel post"
              << (target.commentId ? " comment" : "") << (isIgnoring ? " flags" : "")
              << " with invalid "
-             << (post ? "commentId=" + *target.commentId : "postId=" + *target.postId);
+             << (target.commentId && !comment ? "commentId=" + *target.commentId
+                                              : "postId=" + *target.postId);
   return std::nullopt;
 }
 
-void Moderation::prv_publishCommentFlag(const Target& comment, const char* name, bool value) {
+// False when the post's id is none.
+bool Moderation::prv_publishCommentFlag(const Target& comment, const char* name, bool value) {
   const auto post = data::parseSequence(*comment.postId);
-  if (!post) {
-    YUL_LOG(3) << messengerName << ": Can't show " << comment << "; Invalid postId";
-    return;
-  }
+  if (!post) return false;
   sendOne(core_.ui, sparseChange, list::channelPostComment,
           changeOf("id", *comment.commentId, name, value),
           {.id = data::ChannelComment::makeListId(comment.channelId, post->externalId)});
+  return true;
 }
 
 // Flagging.
@@ -163,11 +163,15 @@ void Moderation::channelBlockUser(const UiRequest& request) {
     return fail("GeneralFailure");
   }
   const auto onResponse = [=, this](const Response& response) {
-    if (response.status == 200) return prv_publishCommentFlag(target, "isBlocked", block);
-    YUL_LOG(4) << messengerName << ": Can't retrieve " << verb
-               << " subscriber response for channelId=" << target.channelId
-               << " commentId=" << *target.commentId;
-    fail(owner_.removal->failureCode(target.channelId, response));
+    const auto failure =
+        printed(": Can't retrieve ", verb, " subscriber response for channelId=", target.channelId,
+                " commentId=", *target.commentId);
+    if (response.status != 200) {
+      YUL_LOG(4) << messengerName << failure;
+      fail(owner_.removal->failureCode(target.channelId, response));
+    } else if (!prv_publishCommentFlag(target, "isBlocked", block)) {
+      YUL_LOG(3) << messengerName << failure << "; Invalid postId=" << *target.postId;
+    }
   };
   if (!core_.client.put(
           core_.client.channelPath(target.channelId) +
@@ -184,6 +188,11 @@ void Moderation::channelBlockUser(const UiRequest& request) {
 bool Moderation::noticeBlock(const std::string& channelId, const Response& response,
                              const SendArgs& client) {
   if (response.status != 403 || forbiddenCode(response.entity, 4) != code::blocked) return false;
+  prv_setChannelBlocked(channelId, client);
+  return true;
+}
+
+void Moderation::prv_setChannelBlocked(const std::string& channelId, const SendArgs& client) {
   owner_.publisher->respond("channelBlockedError", client.destination, [&](JsonWriter& members) {
     members.add("channelUri", uriOf(channelId)).addOptional("cookie", client.cookie);
   });
@@ -192,7 +201,6 @@ bool Moderation::noticeBlock(const std::string& channelId, const Response& respo
   }
   owner_.publisher->publishFlag(channelId, "isBlocked", true);
   owner_.chats->onBlockedChanged(channelId);
-  return true;
 }
 
 }  // namespace kmx::channels

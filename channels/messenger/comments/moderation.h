@@ -49,7 +49,8 @@ class Moderation : public yul::Concern<ChannelMessenger> {
   void prv_onFlagged(const Target& target, bool flagged);
   void prv_ignoreFlags(const Target& target);
   void prv_onFlagsIgnored(const Target& target);
-  void prv_publishCommentFlag(const Target& comment, const char* name, bool value);
+  bool prv_publishCommentFlag(const Target& comment, const char* name, bool value);
+  void prv_setChannelBlocked(const std::string& channelId, const kmxds::SendArgs& client);
 
   using OnList = std::function<void(const std::string& channelId, const yul::json::parser::Array&)>;
   template <class Flagged>

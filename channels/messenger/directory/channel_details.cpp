@@ -53,6 +53,12 @@ bool ChannelDetails::apply(const Object& details, const Source& source) try {
   return false;
 }
 
+void ChannelDetails::readChannelDetailsResponse(const std::string& entity) try {
+  apply(JsonReader(entity), {});
+} catch (const json_error& e) {
+  YUL_LOG(2) << messengerName << ": Can't parse details of channel:" << e.what();
+}
+
 // A chat that is going on, with the owner's address known, may be finished.
 void ChannelDetails::prv_endOwnersChat(const Channel& channel, const Object& details) try {
   core::UiTransaction transaction(core_.db, core_.ui);

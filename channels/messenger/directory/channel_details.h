@@ -22,6 +22,7 @@ class ChannelDetails : public yul::Concern<ChannelMessenger> {
     bool isPartial = false;
   };
   bool apply(const Object& details, const Source& source);
+  void readChannelDetailsResponse(const std::string& entity);
   void onChannelPush(const Object& details);
 
   // Of any channel: stores them if it is the user's, featured or recommended.

@@ -39,20 +39,38 @@ void sendAll(kmxds::MessageSender& ui, const std::string& type, const ListReques
   }
 }
 
+// As forEachObject, for lists whose log names the element: by its place, since it could hold
+// anything.
+void forEachKey(const JsonArray& elements, const std::function<void(const JsonReader&)>& load) {
+  for (const auto& element : elements) {
+    try {
+      load(element.asObject());
+    } catch (const not_found&) {
+      YUL_LOG(5) << messengerName << ": Object not found; ignoring JSON object=" << element.path();
+    } catch (const db_error& e) {
+      YUL_LOG(3) << messengerName
+                 << ": Failed to construct data object from JSON object: " << e.what()
+                 << "; ignoring JSON object=" << element.path();
+    } catch (const json_error& e) {
+      YUL_LOG(3) << messengerName
+                 << ": Failed to interpret JSON array element as Object: " << e.what()
+                 << "; ignoring JSON array element=" << element.path()
+                 << " from array=" << elements.path();
+    }
+  }
+}
+
 template <class Record>
 void sendStored(kmxds::MessageSender& ui, const std::string& type, const ListRequest& request,
                 const JsonArray& elements) {
   std::vector<Record> records;
-  forEachObject(elements, [&](const JsonReader& element) {
-    try {
-      records.emplace_back(request, element);
-    } catch (const not_found&) {
-      YUL_LOG(5) << messengerName
-                 << ": Object not found; ignoring JSON object=" << yul::json::loggedJson(element);
-    }
-  });
+  forEachKey(elements, [&](const JsonReader& element) { records.emplace_back(request, element); });
   sendList(ui, listElements, type, records,
            {.destination = request.source, .id = request.id, .cookie = request.cookie});
+}
+
+std::string withCookie(const SendArgs& args) {
+  return args.cookie ? " with cookie=" + *args.cookie : "";
 }
 
 std::string typeOf(const UiRequest& request) { return request.body.get("type").asString(); }
@@ -231,10 +249,7 @@ void ChannelLists::requestAllLocalChannels(const UiRequest& request) {
 // The one answer to a request for channels, which waits for those that are fetched.
 struct ChannelLists::ChannelResults {
   void sendIfComplete(kmxds::MessageSender& ui) const {
-    if (!pendingRequests) return sendList(ui, listElements, list::channel, channels, args);
-    YUL_LOG(6) << messengerName << ": Waiting on " << pendingRequests
-               << " requests before responding to requestListElements type=" << list::channel
-               << (args.cookie ? " with cookie=" + *args.cookie : "");
+    if (!pendingRequests) sendList(ui, listElements, list::channel, channels, args);
   }
 
   SendArgs args;
@@ -244,7 +259,7 @@ struct ChannelLists::ChannelResults {
 
 void ChannelLists::prv_listChannels(const SendArgs& args, const JsonArray& elements) {
   const auto results = std::make_shared<ChannelResults>(ChannelResults{args});
-  forEachObject(elements, [&](const JsonReader& element) {
+  forEachKey(elements, [&](const JsonReader& element) {
     const auto uri = element.get("uri").as<protocol::ChannelUri>();
     try {
       results->channels.push_back(uri.first() ? Channel(core_.db, uri.first()->value())
@@ -252,8 +267,18 @@ void ChannelLists::prv_listChannels(const SendArgs& args, const JsonArray& eleme
       owner_.images->requestIfNeeded(results->channels.back().data);
     } catch (const not_found&) {
       if (uri.first()) prv_fetchChannel(uri.first()->value(), results);
+    } catch (const db_error& e) {
+      YUL_LOG(3) << messengerName << ": Failed to retrieve cached channel data for "
+                 << (uri.first() ? "channelId=" + uri.first()->value()
+                                 : "channel id=" + std::to_string(uri.second()->value()))
+                 << "; skipping: " << e.what();
     }
   });
+  if (results->pendingRequests) {
+    YUL_LOG(6) << messengerName << ": Waiting on " << results->pendingRequests
+               << " requests before responding to requestListElements type=" << list::channel
+               << withCookie(args);
+  }
   results->sendIfComplete(core_.ui);
 }
 
@@ -262,7 +287,10 @@ void ChannelLists::prv_fetchChannel(const std::string& channelId,
   YUL_LOG(6) << messengerName << ": Channel URI=" << uriOf(channelId)
              << " not found in the database; fetching remote details";
   const auto onResponse = [=, this](const Response& response) {
-    --results->pendingRequests;
+    const auto pending = --results->pendingRequests;
+    YUL_LOG(6) << messengerName << ": Waiting on " << pending
+               << " requests; Response for requestListElements type=" << list::channel
+               << withCookie(results->args) << " will " << (pending ? "not " : "") << "be sent";
     if (auto channel = prv_readDetails(channelId, response)) {
       results->channels.push_back(std::move(*channel));
     }
@@ -294,8 +322,8 @@ std::optional<Channel> ChannelLists::prv_readDetails(const std::string& channelI
   }
 } catch (const json_error& e) {
   YUL_LOG(2) << messengerName
-             << ": Failed to parse channel details from response entity=" << response.entity.size()
-             << " bytes; error=" << e.what();
+             << ": Failed to parse channel details from response entity=" << sizeOf(response.entity)
+             << "; error=" << e.what();
   return std::nullopt;
 }
 
@@ -303,7 +331,12 @@ void ChannelLists::prv_listLocalChannels(const SendArgs& args, const JsonArray& 
   std::vector<ChannelExternalUri> found;
   forEachObject(elements, [&](const JsonReader& element) {
     const auto uri = element.get("uri").as<ChannelExternalUri>();
-    if (Channel::exists(core_.db, uri.value())) found.push_back(uri);
+    const auto failure = ": Failed to retrieve channel with channelId=" + inQuotes(uri.value()) +
+                         " from database; skipping: ";
+    const auto take = [&] {
+      if (Channel::exists(core_.db, uri.value())) found.push_back(uri);
+    };
+    kmx::data::succeeds(messengerName, failure, take, 3);
   });
   sendKeys(core_.ui, listElements, list::localChannel, "uri", found, args);
 }
@@ -333,8 +366,7 @@ void ChannelLists::prv_listChannelStats(const SendArgs& args, const JsonArray& e
     }
     owner_.publisher->refreshStats(uri.value(), range);
   });
-  YUL_LOG(7) << messengerName << ": Respond first with cached ChannelStats"
-             << (args.cookie ? " with cookie=" + *args.cookie : "")
+  YUL_LOG(7) << messengerName << ": Respond first with cached ChannelStats" << withCookie(args)
              << ". The updated ChannelStats will be retrieved from server.";
   sendList(core_.ui, listElements, list::channelStats, found, args);
 }

@@ -12,8 +12,8 @@ class Channel;
 
 namespace kmx::channels {
 
-// Hands the requests for lists to who keeps them; false for a
-// list that isn't the channels'. Answers those for channels itself.
+// Hands the requests for lists to who keeps them; false for a list that isn't the channels'.
+// Answers those for channels itself.
 class ChannelLists : public yul::Concern<ChannelMessenger> {
  public:
   using Concern::Concern;

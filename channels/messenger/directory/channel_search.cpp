@@ -44,8 +44,9 @@ void sendPage(kmxds::MessageSender& ui, const char* listType, const auto& result
 bool ChannelSearch::prv_request(const char* listType, const std::string& url, const SendArgs& args,
                                 SendPage send) {
   const auto onResponse = [=, this](const Response& response) {
-    const char* what = send == &ChannelSearch::prv_sendChannels ? "searched channels"
-                                                                : "searched channel subscribers";
+    const char* what = send == &ChannelSearch::prv_sendChannels
+                           ? "searched channels for query=*sensitive*"
+                           : "searched channel subscribers";
     if (response.status != 200) {
       YUL_LOG(2) << messengerName << ": Failed to retrieve " << what
                  << "; sending error to client; response=" << response;
@@ -69,9 +70,11 @@ bool ChannelSearch::prv_request(const char* listType, const std::string& url, co
 void ChannelSearch::addSearchQueries(const std::optional<std::string>& listId,
                                      const JsonArray& elements) {
   std::vector<data::ChannelSearchQuery> queries;
-  forEachObject(elements, [&](const JsonReader& element) {
+  const auto add = [&](const JsonReader& element) {
     queries.emplace_back(data::ListRequest{core_.db}, element);
-  });
+  };
+  constexpr Skipping ignoring{": Ignoring error retrieving list element: ", ""};
+  forEachObject(elements, add, {ignoring, ignoring});
   sendList(core_.ui, listAdd, list::channelSearchQuery, queries, {.id = listId});
 }
 
@@ -86,7 +89,7 @@ void ChannelSearch::searchedChannel(const UiRequest& request) {
     const auto url = core_.client.urlPrefix() + "channels?q=" + yul::string::uri::encode(query) +
                      '&' + pagingOf(request.body, owner_.options.maxSearchChannelResults);
     if (!prv_request(list::searchedChannel, url, args, &ChannelSearch::prv_sendChannels)) {
-      YUL_LOG(2) << messengerName << ": Can't search for channels listId=" << inQuotes(*args.id)
+      YUL_LOG(2) << messengerName << ": Can't search for channels query=*sensitive*"
                  << "; Sending error to the client";
     }
   } catch (const not_found& e) {

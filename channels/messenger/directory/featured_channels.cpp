@@ -2,6 +2,7 @@
 
 #include "channels/client/channels_client.h"
 #include "channels/messenger/account/channel_globals.h"
+#include "channels/messenger/membership/channel_removal.h"
 #include "channels/messenger/membership/restrictions.h"
 #include "channels/messenger/posts/posts.h"
 #include "channels/steps.h"
@@ -22,18 +23,17 @@ std::string FeaturedChannels::prv_countryCode() const {
 
 // What is stored.
 
-std::vector<FeaturedChannel> FeaturedChannels::prv_load() const {
+std::vector<FeaturedChannel> FeaturedChannels::prv_load(const char* what) const {
   std::vector<FeaturedChannel> channels;
   if (FeaturedChannel::loadAll(core_.db, channels)) return channels;
-  YUL_LOG(2) << messengerName
-             << ": Failed to retrieve cached featuredChannels for countryCode=" << prv_countryCode()
-             << "; sending empty list";
+  YUL_LOG(2) << messengerName << ": Failed to retrieve cached " << what
+             << " for countryCode=" << prv_countryCode() << "; sending empty list";
   return {};
 }
 
 bool FeaturedChannels::sendCached(const SendArgs& args) {
   YUL_LOG(6) << messengerName << ": Sending cached featured channels";
-  const auto channels = prv_load();
+  const auto channels = prv_load("featuredChannels");
   if (channels.empty() && !expiry_) {
     YUL_LOG(5) << messengerName
                << ": Suppressing empty featured channels list so cache can be updated";
@@ -47,7 +47,7 @@ void FeaturedChannels::sendFeaturedPosts(const SendArgs& args) {
   YUL_LOG(6) << messengerName << ": Sending cached featured posts";
   std::vector<ChannelPost> posts;
   std::vector<data::FeaturedPost> featured;
-  for (const auto& channel : prv_load()) {
+  for (const auto& channel : prv_load("featured channels")) {
     const auto& channelId = channel.uri.value();
     try {
       const auto& post = posts.emplace_back(core_.db, channel.uri);
@@ -68,13 +68,16 @@ void FeaturedChannels::sendFeaturedPosts(const SendArgs& args) {
 void FeaturedChannels::listFeaturedPosts(const SendArgs& args, const JsonArray& elements) {
   std::vector<ChannelPost> posts;
   forEachObject(elements, [&](const JsonReader& element) {
-    const ChannelPost::Fields wanted(channelIdOf(element), element.get("id").asString());
-    if (!ChannelPost::exists(core_.db, wanted.externalId)) {
-      YUL_LOG(3) << messengerName << ": Post not found=" << wanted.sequence << "; ignoring";
-      return;
+    const auto postId = element.get("id").asString();
+    const auto channelId = channelIdOf(element);
+    const auto key = Posts::keyOfRequested(postId);
+    if (!key) return;
+    try {
+      ChannelPost post(core_.db, key->externalId);
+      if (post.channelExternalId == channelId) posts.push_back(std::move(post));
+    } catch (const not_found& e) {
+      Skipping{": Post not found="}.log(e);
     }
-    ChannelPost post(core_.db, wanted.externalId);
-    if (post.channelExternalId == wanted.channelExternalId) posts.push_back(std::move(post));
   });
   sendList(core_.ui, listElements, list::featuredPost, posts, args);
 }
@@ -120,10 +123,15 @@ bool FeaturedChannels::prv_onFeaturedChannelsResponse(const Response& response) 
   Transaction transaction(core_.db.database());
   std::vector<ChannelExternalUri> dropped;
   if (!FeaturedChannel::replaceAll(core_.db, channels, dropped)) return false;
+  for (const auto& uri : dropped) owner_.removal->reportRemoved(uri);
   for (const auto& element : elements) {
     const auto channel = element.asObject();
     const auto post = channel.find("latestFeed");
-    if (post && FeaturedChannel::exists(core_.db, channel.get("id").asString())) {
+    if (!post) continue;
+    YUL_LOG(6) << messengerName
+               << ": Parsing latestFeed object in JSON response for featured channels: "
+               << sizeOf(*post);
+    if (FeaturedChannel::exists(core_.db, channel.get("id").asString())) {
       prv_addFeaturedPost(post->asObject(), latest);
     }
   }
@@ -146,11 +154,7 @@ FeaturedChannel::List FeaturedChannels::prv_readChannels(const JsonArray& elemen
   const auto most = owner_.options.featuredMaxCachedSize;
   FeaturedChannel::List channels;
   for (const auto& element : elements) {
-    if (channels.size() == most) {
-      YUL_LOG(4) << messengerName << ": Number of featured channels received exceeds configured "
-                 << "caching limit; got " << elements.size() << "; keeping " << most;
-      break;
-    }
+    if (channels.size() == most) break;
     const auto channel = element.asObject();
     const auto channelId = channel.get("id").asString();
     if (owner_.restrictions->isRestricted(channel)) {
@@ -161,6 +165,11 @@ FeaturedChannel::List FeaturedChannels::prv_readChannels(const JsonArray& elemen
         FeaturedChannel{ChannelExternalUri(channelId),
                         channel.getOptional<FeaturedChannel::PromotedType::type>("promotedType")},
         owner_.reader->readChannelFields(channel, channelId));
+  }
+  if (channels.size() == most && elements.size() > most) {
+    YUL_LOG(4) << messengerName
+               << ": Number of featured channels received exceeds configured caching limit; got "
+               << elements.size() << "; keeping " << most;
   }
   return channels;
 }

@@ -27,7 +27,7 @@ class FeaturedChannels : public yul::Concern<ChannelMessenger> {
   };
 
   std::string prv_countryCode() const;
-  std::vector<data::FeaturedChannel> prv_load() const;
+  std::vector<data::FeaturedChannel> prv_load(const char* what) const;
   bool prv_onFeaturedChannelsResponse(const yul::http::Response& response);
   data::FeaturedChannel::List prv_readChannels(const yul::json::parser::Array& elements) const;
   void prv_addFeaturedPost(const yul::json::parser::Object& post, Latest& latest);

@@ -3,6 +3,7 @@
 #include "channels/client/channels_client.h"
 #include "channels/messenger/directory/channel_details.h"
 #include "channels/messenger/images/channel_images.h"
+#include "channels/messenger/membership/channel_removal.h"
 #include "channels/messenger/service/service_reader.h"
 #include "channels/steps.h"
 #include "channels/store/recommendation.h"
@@ -80,6 +81,7 @@ void Recommendations::onRecommendationPush(const JsonReader& object) {
                                                kmxChannelExternalId);
     const auto channel = owner_.details->cache(fields);
     transaction.commit();
+    for (const auto& uri : dropped) owner_.removal->reportRemoved(uri);
     sendOne(core_.ui, listAdd, list::channel, channel);
     sendOne(core_.ui, listAdd, list::recommendedChannel, recommendation);
   } catch (const db_error& e) {
@@ -101,6 +103,7 @@ void Recommendations::channelIgnoreRecommended(const UiRequest& request) {
     std::optional<ChannelExternalUri> dropped;
     if (!ChannelRecommendation::remove(core_.db, channelId, dropped)) return;
     transaction.commit();
+    owner_.removal->reportRemoved(dropped);
     const Emittable key("uri", uriOf(channelId));
     sendOne(core_.ui, listRemove, list::recommendedChannel, key);
     if (!isStored) sendOne(core_.ui, listRemove, list::channel, key);
@@ -115,6 +118,7 @@ void Recommendations::remove(const std::string& channelId) {
   if (channelId != kmxChannelExternalId && ChannelRecommendation::exists(core_.db, channelId) &&
       ChannelRecommendation::remove(core_.db, channelId, dropped)) {
     sendOne(core_.ui, listRemove, list::recommendedChannel, Emittable("uri", uriOf(channelId)));
+    owner_.removal->reportRemoved(dropped);
   }
 }
 
@@ -122,6 +126,7 @@ void Recommendations::markAutoSubscribed() try {
   std::vector<ChannelExternalUri> dropped;
   ChannelRecommendation(core_.db, kmxChannelExternalId, owner_.options.maxChannelRecommendations,
                         dropped, kmxChannelExternalId);
+  for (const auto& uri : dropped) owner_.removal->reportRemoved(uri);
 } catch (const db_error& e) {
   YUL_LOG(2) << messengerName
              << ": Can't create a record for auto subscribing KMX channel: " << e.what();

@@ -23,9 +23,23 @@ fs::path newAvatarFile(const fs::path& directory) {
   return directory / (avatarPrefix + std::to_string(kmx::data::nowInMilliseconds()));
 }
 
-bool isDirectory(const fs::path& path) {
+// Of what a link leads to.
+bool hasType(const fs::path& path, fs::file_type type) {
   std::error_code error;
-  return fs::is_directory(path, error);
+  const auto status = fs::status(path, error);
+  if (!fs::status_known(status)) {
+    YUL_LOG(3) << messengerName << ": Failed to check for the existence of "
+               << (type == fs::file_type::directory ? "dir=" : "file=") << path << ": "
+               << error.message();
+  }
+  return status.type() == type;
+}
+
+bool canSaveIn(const fs::path& directory, const std::string& what) {
+  if (hasType(directory, fs::file_type::directory)) return true;
+  YUL_LOG(2) << messengerName << ": Unable to save " << what << "; data directory=" << directory
+             << " does not exist";
+  return false;
 }
 
 void removeOtherAvatars(const fs::path& kept) {
@@ -108,56 +122,51 @@ void ChannelImages::prv_onChannelImageFetched(const std::string& channelId, cons
                << ": " << response;
     return;
   }
-  const data::Channel channel(core_.db, channelId);
-  const auto file = newAvatarFile(channel.data.getDirectory(core_.db));
-  if (!isDirectory(file.parent_path())) {
-    YUL_LOG(2) << messengerName << ": Unable to save avatar for channelId=" << inQuotes(channelId)
-               << "; data directory=" << file.parent_path() << " does not exist";
-  } else if (!saveImage(response.entity, file)) {
-    YUL_LOG(2) << messengerName
-               << ": Failed to save avatar image for channelId=" << inQuotes(channelId)
-               << "; discarding";
-  } else if (prv_adopt(channelId, url, file)) {
-    prv_publishImagePath(channel, file);
-  }
+  prv_saveChannelImage(data::Channel(core_.db, channelId), response.entity, url);
 } catch (const db_error& e) {
   YUL_LOG(2) << messengerName << ": Can't find channelId=" << inQuotes(channelId)
              << " to save image; discarding: " << e.what();
 }
 
-// The former avatar goes only when the record names the new one.
-bool ChannelImages::prv_adopt(const std::string& channelId, const std::string& url,
-                              const Path& file) {
-  if (!ChannelData::setImagePath(core_.db, channelId, url, file)) {
-    YUL_LOG(2) << messengerName << ": Failed to update avatar image path=" << file
-               << " for channelId=" << inQuotes(channelId) << "; discarding";
-    const yul::os::Unlinker discarded(file);
-    return false;
+// Stores and shows the image of a URL, or without one that of a channel in creation.
+void ChannelImages::prv_saveChannelImage(const data::Channel& channel, const std::string& bytes,
+                                         const std::optional<std::string>& url) {
+  const auto& data = channel.data;
+  const auto name = url ? "channelId=" + inQuotes(*data.externalId)
+                        : "channelDataId=" + inQuotes(std::to_string(*data.id));
+  const fs::path directory = data.getDirectory(core_.db);
+  if (!canSaveIn(directory, "avatar for " + name)) return;
+  const auto file = url ? newAvatarFile(directory) : directory / pendingName;
+  if (!saveImage(bytes, file)) {
+    YUL_LOG(2) << messengerName << ": Failed to save avatar image for " << name << "; discarding";
+  } else if (prv_adopt(file, url ? ChannelData::setImagePath(core_.db, *data.externalId, *url, file)
+                                 : ChannelData::setImagePath(core_.db, *data.id, file))) {
+    sendOne(core_.ui, listChange, list::channel,
+            changeOf("uri", channel.uri.text(), "imagePath", "file://" + file.string()));
+  } else {
+    YUL_LOG(2) << messengerName << ": Failed to update avatar image path=" << file << " for "
+               << name << "; discarding";
   }
-  kmx::data::files::afterCommit(core_.db, [file] { removeOtherAvatars(file); });
-  return true;
 }
 
-void ChannelImages::prv_publishImagePath(const data::Channel& channel, const Path& file) {
-  sendOne(core_.ui, listChange, list::channel,
-          changeOf("uri", channel.uri.text(), "imagePath", "file://" + file.string()));
+// The former avatar goes only when the record names the new one; else that goes.
+bool ChannelImages::prv_adopt(const Path& file, bool isRecorded) {
+  if (isRecorded) {
+    kmx::data::files::afterCommit(core_.db, [file] { removeOtherAvatars(file); });
+  } else {
+    const yul::os::Unlinker discarded(file);
+  }
+  return isRecorded;
 }
 
 // Avatars of the user's own.
 
-std::optional<fs::path> ChannelImages::savePendingAvatar(const ChannelData& channel,
-                                                         const std::string& bytes) {
+void ChannelImages::savePendingAvatar(const ChannelData& channel, const std::string& bytes) {
   const fs::path directory = channel.getDirectory(core_.db);
-  const auto channelId = channel.externalId.value_or("");
-  if (!isDirectory(directory)) {
-    YUL_LOG(2) << messengerName << ": Unable to save pending avatar for channelId=" << channelId
-               << "; data directory=" << directory << " does not exist";
-    return std::nullopt;
+  const auto what = "pending avatar for channelId=" + *channel.externalId;
+  if (canSaveIn(directory, what) && !saveImage(bytes, directory / pendingName)) {
+    YUL_LOG(2) << messengerName << ": Failed to save " << what << "; discarding";
   }
-  if (saveImage(bytes, directory / pendingName)) return directory / pendingName;
-  YUL_LOG(2) << messengerName << ": Failed to save pending avatar for channelId=" << channelId
-             << "; discarding";
-  return std::nullopt;
 }
 
 void ChannelImages::discardPendingAvatar(const std::string& channelId, const Path& file) {
@@ -169,36 +178,32 @@ void ChannelImages::discardPendingAvatar(const std::string& channelId, const Pat
 
 void ChannelImages::savePendingChannelImage(const data::Channel& channel,
                                             const std::string& bytes) {
-  const auto file = savePendingAvatar(channel.data, bytes);
-  if (!file) return;
-  if (!ChannelData::setImagePath(core_.db, *channel.channelId, *file)) {
-    YUL_LOG(2) << messengerName << ": Failed to update avatar image path=" << *file
-               << " for channelDataId=\"" << *channel.channelId << "\"; discarding";
-    const yul::os::Unlinker discarded(*file);
-    return;
-  }
-  prv_publishImagePath(channel, *file);
+  prv_saveChannelImage(channel, bytes, std::nullopt);
 }
 
 bool ChannelImages::promotePendingAvatar(const ChannelData& channel, const std::string& channelId,
                                          const std::string& imageUrl) {
   const fs::path directory = channel.getDirectory(core_.db);
-  std::error_code error;
-  if (!fs::is_regular_file(directory / pendingName, error)) {
-    YUL_LOG(6) << messengerName
-               << ": Unable to save pending avatar as avatar for channelId=" << channelId
-               << "; no pending avatar file found";
+  const auto what = "pending avatar as avatar for channelId=" + channelId;
+  if (!canSaveIn(directory, what)) return false;
+  if (!hasType(directory / pendingName, fs::file_type::regular)) {
+    YUL_LOG(6) << messengerName << ": Unable to save " << what << "; no pending avatar file found";
     return false;
   }
   const auto file = newAvatarFile(directory);
+  std::error_code error;
   fs::rename(directory / pendingName, file, error);
   if (error) {
     YUL_LOG(2) << messengerName << ": Unable to rename pending avatar image path to=" << file
                << " for channelId=" << inQuotes(channelId) << ": " << error.message();
     return false;
   }
-  if (!prv_adopt(channelId, imageUrl, file)) return false;
-  YUL_LOG(5) << messengerName << ": Set pending avatar as avatar for channelId=" << channelId;
+  if (!prv_adopt(file, ChannelData::setImagePath(core_.db, channelId, imageUrl, file))) {
+    YUL_LOG(2) << messengerName << ": Unable to update avatar image path to=" << file
+               << " for channelId=" << inQuotes(channelId) << "; discarding";
+    return false;
+  }
+  YUL_LOG(5) << messengerName << ": Set " << what;
   return true;
 }
 

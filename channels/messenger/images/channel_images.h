@@ -30,7 +30,7 @@ class ChannelImages : public yul::Concern<ChannelMessenger> {
   void requestIfNeeded(const data::ChannelData& channel);
 
   // An own channel's new avatar is kept aside until the service has it; then it needs no download.
-  std::optional<Path> savePendingAvatar(const data::ChannelData& channel, const std::string& bytes);
+  void savePendingAvatar(const data::ChannelData& channel, const std::string& bytes);
   bool promotePendingAvatar(const data::ChannelData& channel, const std::string& channelId,
                             const std::string& imageUrl);
   // After a failed upload of a file: removes it if it is that copy, and not the user's own picture.
@@ -41,8 +41,9 @@ class ChannelImages : public yul::Concern<ChannelMessenger> {
  private:
   void prv_onChannelImageFetched(const std::string& channelId, const std::string& url,
                                  const yul::http::Response& response);
-  bool prv_adopt(const std::string& channelId, const std::string& url, const Path& file);
-  void prv_publishImagePath(const data::Channel& channel, const Path& file);
+  void prv_saveChannelImage(const data::Channel& channel, const std::string& bytes,
+                            const std::optional<std::string>& url);
+  bool prv_adopt(const Path& file, bool isRecorded);
 
   const std::shared_ptr<void> cookies_;
 };

@@ -108,7 +108,7 @@ bool ImageUploads::prv_storeAttributes(const std::string& channelId, const Respo
   if (response.status != 200) {
     YUL_LOG(2) << messengerName
                << ": Can't retrieve Media Storage Attributes for channelId=" << channelId
-               << "; status=" << response;
+               << "; status=" << response << " response=" << sizeOf(response.entity);
     return false;
   }
   YUL_LOG(5) << messengerName
@@ -132,8 +132,9 @@ bool ImageUploads::prv_storeAttributes(const std::string& channelId, const Respo
 void ImageUploads::prv_onUploaded(const Shared& upload, const Response& response) {
   const auto& channelId = upload->channelId;
   if (response.status != 200) {
-    YUL_LOG(2) << messengerName << ": Can't upload image for channelId=" << channelId
-               << ". Response status=" << response;
+    YUL_LOG(2) << messengerName << ": Can't upload image"
+               << (upload->isChannelImage ? " for channelId=" + channelId : "\"")
+               << ". Response status=" << response << ", response=" << sizeOf(response.entity);
     return upload->onFailure(true);
   }
   bool needsAttributes = false;
@@ -144,8 +145,7 @@ void ImageUploads::prv_onUploaded(const Shared& upload, const Response& response
   } else if (!std::exchange(upload->retried, true)) {
     prv_upload(upload);
   } else {
-    YUL_LOG(2) << messengerName << ": Stop refreshing the media storage attributes of uploading "
-               << "image for channel with channelId=" << channelId;
+    YUL_LOG(2) << messengerName << ": Stop refreshing " << upload->attributesName;
     upload->onFailure(true);
   }
 }
@@ -179,8 +179,8 @@ std::optional<std::string> ImageUploads::prv_parseUploadResponse(const std::stri
   }
   return std::nullopt;
 } catch (const json_error& e) {
-  YUL_LOG(2) << messengerName << ": Can't parse upload image response;  response=" << entity.size()
-             << " bytes; channelId=" << channelId << ": " << e.what();
+  YUL_LOG(2) << messengerName << ": Can't parse upload image response;  response=" << sizeOf(entity)
+             << "; channelId=" << channelId << ": " << e.what();
   return std::nullopt;
 }
 

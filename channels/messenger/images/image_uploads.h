@@ -24,6 +24,8 @@ class ImageUploads : public yul::Concern<ChannelMessenger> {
     bool isChannelImage = false;
     std::optional<std::string> crop = {};
     std::optional<std::string> hash = {};
+    std::string
+        attributesName;  // for the log: address and credential, and what they are needed for
     std::function<void(const std::string& publishResult, const std::string& bytes)> onPublished;
     std::function<void(bool isRefused)> onFailure;  // refused: by the store's status, or twice
   };

@@ -4,7 +4,6 @@
 #include "channels/steps.h"
 #include "channels/store/post.h"
 #include "channels/store/post_image.h"
-#include "runtime/http/logged_url.h"
 #include "store/files.h"
 #include "store/messages/texts/shared_post_image.h"
 #include "store/messages/texts/text_message_context.h"
@@ -15,8 +14,8 @@ namespace {
 using data::PostImage;
 using kmx::data::SharedChannelPostImage;
 
-std::string describe(const std::string& url, std::int64_t contextId) {
-  return "url=" + yul::http::loggedUrl(url) + ", textMessageContextId=" + std::to_string(contextId);
+std::string describe(const std::string& url, std::int64_t contextId, const char* quote = "") {
+  return printed("url=", quote, loggedUrl(url), quote, ", textMessageContextId=", contextId);
 }
 
 }  // namespace
@@ -25,7 +24,7 @@ std::string describe(const std::string& url, std::int64_t contextId) {
 
 void PostImages::listPostImages(const SendArgs& args, const JsonArray& elements) {
   std::vector<PostImage> images;
-  forEachObject(elements, [&](const JsonReader& element) {
+  const auto take = [&](const JsonReader& element) {
     const auto id = element.get("imageId").asObject();
     const PostImage wanted(id.get("url").asString(), id.get("channelUri").as<ChannelExternalUri>(),
                            id.get("postId").asString());
@@ -33,19 +32,26 @@ void PostImages::listPostImages(const SendArgs& args, const JsonArray& elements)
       images.emplace_back(core_.db, wanted.channelUri, wanted.sequence, wanted.url, false);
     } catch (const not_found&) {
       YUL_LOG(6) << messengerName
-                 << ": Cached post image not found for url=" << yul::http::loggedUrl(wanted.url);
-      if (!prv_fetch(wanted, args)) images.push_back(wanted);
+                 << ": Cached post image not found for url=" << loggedUrl(wanted.url);
+      const auto key = data::parseSequence(wanted.sequence);
+      if (!key) {
+        YUL_LOG(3) << messengerName << ": Invalid sequence=" << inQuotes(wanted.sequence)
+                   << "; ignoring";
+      } else if (!prv_fetch(wanted, key->externalId, args)) {
+        images.push_back(wanted);
+      }
     }
-  });
+  };
+  forEachObject(elements, take,
+                {.unloadable = {.before = ": Error looking up post image", .level = 2}});
   if (!images.empty()) sendList(core_.ui, listElements, list::postImage, images, args);
 }
 
 // Only those of stored posts are kept.
-bool PostImages::prv_fetch(const PostImage& wanted, const SendArgs& args) {
-  const auto key = data::parseSequence(wanted.sequence);
-  if (!key) throw data::invalid_sequence(wanted.sequence);
-  if (!data::ChannelPost::exists(core_.db, key->externalId)) return false;
-  YUL_LOG(6) << messengerName << ": Fetching image for cached postId=" << key->externalId;
+bool PostImages::prv_fetch(const PostImage& wanted, const std::string& postExternalId,
+                           const SendArgs& args) {
+  if (!data::ChannelPost::exists(core_.db, postExternalId)) return false;
+  YUL_LOG(6) << messengerName << ": Fetching image for cached postId=" << postExternalId;
   if (owner_.images->download(wanted.url, [=, this](const Response& response) {
         sendOne(core_.ui, listElements, list::postImage, prv_store(wanted, response), args);
       })) {
@@ -58,7 +64,7 @@ bool PostImages::prv_fetch(const PostImage& wanted, const SendArgs& args) {
 PostImage PostImages::prv_store(const PostImage& wanted, const Response& response) {
   YUL_LOG(5) << messengerName
              << ": Received response to image request for channelUri=" << wanted.channelUri
-             << ", sequence=" << wanted.sequence << ", url=" << yul::http::loggedUrl(wanted.url);
+             << ", sequence=" << wanted.sequence << ", url=" << loggedUrl(wanted.url);
   if (response.status != 200) {
     YUL_LOG(2) << messengerName << ": Error fetching image for postId=" << inQuotes(wanted.sequence)
                << ": " << response;
@@ -89,7 +95,7 @@ PostImage PostImages::prv_store(const PostImage& wanted, const Response& respons
 void PostImages::listSharedChannelPostImages(const SendArgs& args, const JsonArray& elements) {
   std::vector<SharedChannelPostImage> images;
   bool isDownloading = false;
-  forEachObject(elements, [&](const JsonReader& element) {
+  const auto take = [&](const JsonReader& element) {
     const auto id = element.get("imageId").asObject();
     const auto url = id.get("url").asString();
     const auto contextId = kmx::data::idMember(id, "textMessageContextId");
@@ -110,11 +116,13 @@ void PostImages::listSharedChannelPostImages(const SendArgs& args, const JsonArr
         })) {
       isDownloading = true;
     } else {
-      YUL_LOG(2) << messengerName << ": Can't request image for "
-                 << describe(inQuotes(url), contextId);
+      YUL_LOG(2) << messengerName << ": Can't request image for " << describe(url, contextId, "\"");
       images.emplace_back(url, contextId);
     }
-  });
+  };
+  forEachObject(
+      elements, take,
+      {.unloadable = {.before = ": Can't look up shared channel post image: ", .level = 2}});
   if (!isDownloading || !images.empty()) {
     sendList(core_.ui, listElements, list::sharedChannelPostImage, images, args);
   }

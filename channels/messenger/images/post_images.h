@@ -20,7 +20,8 @@ class PostImages : public yul::Concern<ChannelMessenger> {
                                    const yul::json::parser::Array& elements);  // in a chat
 
  private:
-  bool prv_fetch(const data::PostImage& wanted, const kmxds::SendArgs& args);
+  bool prv_fetch(const data::PostImage& wanted, const std::string& postExternalId,
+                 const kmxds::SendArgs& args);
   data::PostImage prv_store(const data::PostImage& wanted, const yul::http::Response& response);
   void prv_onSharedChannelPostImageResponse(const std::string& url, std::int64_t contextId,
                                             const kmxds::SendArgs& args,

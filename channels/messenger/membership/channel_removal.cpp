@@ -9,6 +9,7 @@
 #include "channels/store/notification.h"
 #include "channels/store/post.h"
 #include "messaging/conversations/publisher.h"
+#include "store/files.h"
 
 namespace kmx::channels {
 namespace {
@@ -70,11 +71,13 @@ bool ChannelRemoval::removeLocalChannel(const Channel& channel, const SendArgs& 
                << e.what();
     return false;
   }
+  reportRemoved(removed);
   auto& ui = core_.ui;
   sendKeys(ui, listRemove, kmxds::list::conversation, "conversationUri", removed.chats);
   sendKeys(ui, listRemove, kmxds::list::user, "uri", removed.chatUsers);
-  if (removed.user)
+  if (removed.user) {
     sendOne(ui, listRemove, kmxds::list::user, Emittable("uri", *removed.user), args);
+  }
   sendList(ui, listRemove, list::channelNotification, removed.notifications);
   sendList(ui, listRemove, list::channelConversation, removed.threads);
   core_.conversations.publisher->clearHasNewMessage();
@@ -100,6 +103,20 @@ void ChannelRemoval::prv_publishAsRemote(const Channel& channel, const SendArgs&
                       });
   data.isRestricted = restricted;
   sendOne(core_.ui, listElements, list::channel, Channel(core_.db, std::move(data)), args);
+}
+
+void ChannelRemoval::reportRemoved(const Channel::Removed& removed) const {
+  if (removed.channel) prv_report(removed.channel->text());
+  reportRemoved(removed.data);
+}
+
+void ChannelRemoval::reportRemoved(const std::optional<ChannelExternalUri>& data) const {
+  if (data) prv_report(data->text());
+}
+
+void ChannelRemoval::prv_report(const std::string& uri) const {
+  if (!core_.onChannelRemoved) return;
+  kmx::data::files::afterCommit(core_.db, [this, uri] { core_.onChannelRemoved(uri); });
 }
 
 void ChannelRemoval::onChannelDeletedPush(const JsonReader& push) {

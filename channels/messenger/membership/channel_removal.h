@@ -3,10 +3,7 @@
 #include <optional>
 
 #include "channels/messenger/channel_messenger.h"
-
-namespace kmx::channels::data {
-class Channel;
-}
+#include "channels/store/channel.h"
 
 namespace kmx::channels {
 
@@ -23,6 +20,10 @@ class ChannelRemoval : public yul::Concern<ChannelMessenger> {
                           bool restricted = false);
   void onChannelDeletedPush(const yul::json::parser::Object& push);
 
+  // Tell the host what the records say has gone; with the commit, if a transaction is open.
+  void reportRemoved(const data::Channel::Removed& removed) const;
+  void reportRemoved(const std::optional<protocol::ChannelExternalUri>& data) const;
+
   // Whether the body of a 404, or any answer, says that the channel is gone, and it is so here too.
   bool handleChannelNotFound(const std::string& entity, const std::string& channelId,
                              const Cookie& cookie = {});
@@ -33,6 +34,7 @@ class ChannelRemoval : public yul::Concern<ChannelMessenger> {
   const char* failureCode(const std::string& channelId, const yul::http::Response& response);
 
  private:
+  void prv_report(const std::string& uri) const;
   bool prv_removeGone(const std::string& channelId, const Cookie& cookie);
   void prv_publishAsRemote(const data::Channel& channel, const kmxds::SendArgs& args,
                            bool restricted);

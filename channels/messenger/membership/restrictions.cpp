@@ -5,6 +5,7 @@
 #include "channels/messenger/directory/channel_publisher.h"
 #include "channels/messenger/directory/featured_channels.h"
 #include "channels/messenger/directory/recommendations.h"
+#include "channels/messenger/membership/channel_removal.h"
 #include "channels/messenger/membership/subscriptions.h"
 #include "channels/steps.h"
 #include "channels/store/channel.h"
@@ -85,8 +86,12 @@ void Restrictions::recheckRestrictedChannels() {
 
 bool Restrictions::prv_removeFeatured(const std::string& channelId) {
   std::optional<ChannelExternalUri> dropped;
-  return data::FeaturedChannel::exists(core_.db, channelId) &&
-         data::FeaturedChannel::remove(core_.db, channelId, dropped);
+  if (!data::FeaturedChannel::exists(core_.db, channelId) ||
+      !data::FeaturedChannel::remove(core_.db, channelId, dropped)) {
+    return false;
+  }
+  owner_.removal->reportRemoved(dropped);
+  return true;
 }
 
 }  // namespace kmx::channels

@@ -131,7 +131,7 @@ void Subscriptions::subscribe(const Subscription& subscription) {
   }
   const auto body = jsonText([&](JsonWriter& body) {
     addDevices(body, core_.profile);
-    body.add("joinMethod", data::printed(subscription.reason));
+    body.add("joinMethod", printed(subscription.reason));
     if (subscription.favourite) body.add("favourite", true);
     body.addOptional("adPlacementId", subscription.placementId);
     if (subscription.trackingUrls) body.addRaw("adTrackingUrls", *subscription.trackingUrls);

@@ -5,6 +5,7 @@
 #include "channels/messenger/directory/channel_details.h"
 #include "channels/messenger/directory/channel_publisher.h"
 #include "channels/messenger/images/channel_images.h"
+#include "channels/messenger/membership/channel_removal.h"
 #include "channels/messenger/owned/channel_editing.h"
 #include "channels/messenger/owned/channel_requests.h"
 #include "channels/messenger/service/service_reader.h"
@@ -50,7 +51,7 @@ void ChannelEditing::prv_requestChannelCreate(std::int64_t id, const Text& image
     YUL_LOG(5) << messengerName << ": Processing create channel response status " << response.status
                << " for channel with id=" << id;
     try {
-      return prv_onChannelCreated(id, imagePath, response.entity);
+      if (prv_onChannelCreated(id, imagePath, response.entity)) return;
     } catch (const json_error& e) {
       YUL_LOG(2) << messengerName << ": Can't parse details of channel: " << e.what();
     } catch (const db_error& e) {
@@ -65,7 +66,8 @@ void ChannelEditing::prv_requestChannelCreate(std::int64_t id, const Text& image
   }
 }
 
-void ChannelEditing::prv_onChannelCreated(std::int64_t id, const Text& imagePath,
+// False, or an exception, when nothing was stored.
+bool ChannelEditing::prv_onChannelCreated(std::int64_t id, const Text& imagePath,
                                           const std::string& entity) {
   const JsonReader details(entity);
   const auto channelId = details.get("id").asString();
@@ -83,11 +85,16 @@ void ChannelEditing::prv_onChannelCreated(std::int64_t id, const Text& imagePath
   if (isDuplicate) {
     YUL_LOG(5) << messengerName << ": Ignoring created channelId=" << channelId
                << ". Duplicate channel now exists. Cleaning up pending channel id=" << id;
-    if (!Channel::remove(core_.db, id))
-      throw db_error("Failed to remove pending  channel id=" + std::to_string(id));
+    Channel::Removed removed;
+    if (!Channel::remove(core_.db, id, &removed)) {
+      YUL_LOG(2) << messengerName << ": Failed to remove pending  channel id=" << id;
+      return false;
+    }
+    owner_.removal->reportRemoved(removed);
   } else if (!Channel::update(core_.db, {.id = id, .status = Channel::Status::Created}) ||
              !owner_.details->apply(details, {.channelDataId = id})) {
-    throw db_error("Failed to record creation of channel with id=" + std::to_string(id));
+    YUL_LOG(2) << messengerName << ": Failed to record creation of channel with id=" << id;
+    return false;
   }
   transaction.commit();
 
@@ -95,6 +102,7 @@ void ChannelEditing::prv_onChannelCreated(std::int64_t id, const Text& imagePath
   sendOne(core_.ui, listRemove, list::localChannel, Emittable("uri", pending));
   if (!isDuplicate) owner_.publisher->publishChannel({}, id, true);
   if (!image.empty()) prv_uploadChannelImage(channelId, *imagePath, std::move(image));
+  return true;
 }
 
 void ChannelEditing::prv_failCreation(std::int64_t id, Error::type error) {
@@ -126,8 +134,8 @@ void ChannelEditing::onNewOwnedChannelPush(const JsonReader& push) try {
   owner_.publisher->publishChannel({}, *channel.channelId, true);
   if (channel.data.imageUrl && channel.data.needsImageDownload()) {
     owner_.images->requestChannelImage(channelId, *channel.data.imageUrl);
-  } else {
-    owner_.resync->resyncChannel(channelId);
+  } else if (!owner_.resync->resyncChannel(channelId)) {
+    YUL_LOG(2) << messengerName << ": Can't retrieve channel detail for channelId=" << channelId;
   }
 } catch (const db_error& e) {
   YUL_LOG(2) << messengerName

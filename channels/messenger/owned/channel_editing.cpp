@@ -66,24 +66,23 @@ void ChannelEditing::prv_change(const std::string& channelId, const JsonReader& 
 }
 
 bool ChannelEditing::prv_put(const std::string& channelId, const std::string& body) {
-  const ChannelExternalUri uri(channelId);
   const auto onResponse = [=, this](const Response& response) {
-    if (response.status != 200) {
-      YUL_LOG(2) << messengerName << ": Failed to update channel: " << response;
-      if (owner_.removal->isGone(response, channelId)) return;
-      return prv_respondWithError(uri, prv_errorOf(response));
-    }
-    YUL_LOG(5) << messengerName << ": Processing successful response when updating channelId="
-               << inQuotes(channelId);
-    try {
-      owner_.details->apply(JsonReader(response.entity), {});
-    } catch (const json_error& e) {
-      YUL_LOG(2) << messengerName << ": Can't parse details of channel:" << e.what();
-    }
+    prv_onChannelUpdated(channelId, response);
   };
   if (core_.client.put(core_.client.channelPath(channelId), body, onResponse)) return true;
-  prv_respondWithError(uri, Error::NetworkFailure);
+  prv_respondWithError(ChannelExternalUri(channelId), Error::NetworkFailure);
   return false;
+}
+
+void ChannelEditing::prv_onChannelUpdated(const std::string& channelId, const Response& response) {
+  if (response.status != 200) {
+    YUL_LOG(2) << messengerName << ": Failed to update channel: " << response;
+    if (owner_.removal->isGone(response, channelId)) return;
+    return prv_respondWithError(ChannelExternalUri(channelId), prv_errorOf(response));
+  }
+  YUL_LOG(5) << messengerName
+             << ": Processing successful response when updating channelId=" << inQuotes(channelId);
+  owner_.details->readChannelDetailsResponse(response.entity);
 }
 
 // The avatar.
@@ -106,22 +105,30 @@ void ChannelEditing::prv_uploadChannelImage(const std::string& channelId, const 
     YUL_LOG(5) << messengerName << ": Successfully uploaded image for channelId=" << channelId;
     if (!Channel::isOwner(core_.db, channelId)) return;  // it has gone meanwhile
     owner_.images->savePendingAvatar(data::ChannelData(core_.db, channelId), image);
-    YUL_LOG(5) << messengerName << ": Updating image data on server for channelId=" << channelId;
-    if (!prv_put(channelId,
-                 jsonText([&](JsonWriter& body) { body.add("avatarUrl", avatarUrl); }))) {
-      YUL_LOG(2) << messengerName << ": Can't update Channel image information for channelId="
-                 << inQuotes(channelId);
-    }
+    prv_updateChannelImageOnServer(channelId, avatarUrl);
   };
   const auto onFailure = [=, this](bool isRefused) {
     prv_respondWithError(ChannelExternalUri(channelId), Error::NetworkFailure);
     if (isRefused) owner_.images->discardPendingAvatar(channelId, path);
   };
-  owner_.uploads->upload({.channelId = channelId,
-                          .bytes = std::move(bytes),
-                          .isChannelImage = true,
-                          .onPublished = onPublished,
-                          .onFailure = onFailure});
+  owner_.uploads->upload(
+      {.channelId = channelId,
+       .bytes = std::move(bytes),
+       .isChannelImage = true,
+       .attributesName =
+           "the media storage attributes of uploading image for channel with channelId=" +
+           channelId,
+       .onPublished = onPublished,
+       .onFailure = onFailure});
+}
+
+void ChannelEditing::prv_updateChannelImageOnServer(const std::string& channelId,
+                                                    const std::string& avatarUrl) {
+  YUL_LOG(5) << messengerName << ": Updating image data on server for channelId=" << channelId;
+  if (!prv_put(channelId, jsonText([&](JsonWriter& body) { body.add("avatarUrl", avatarUrl); }))) {
+    YUL_LOG(2) << messengerName
+               << ": Can't update Channel image information for channelId=" << inQuotes(channelId);
+  }
 }
 
 // Removing.
@@ -136,11 +143,14 @@ void ChannelEditing::channelRemoveOwned(const UiRequest& request) {
 void ChannelEditing::prv_removeFailed(std::int64_t id, const Text& cookie) try {
   YUL_LOG(5) << messengerName << ": Processing request to remove channel id=" << id;
   const bool isOwner = Channel::isOwner(core_.db, id);
-  if (Channel::exists(core_.db, id) && !(isOwner && Channel::removeIfFailed(core_.db, id))) {
+  Channel::Removed removed;
+  if (Channel::exists(core_.db, id) &&
+      !(isOwner && Channel::removeIfFailed(core_.db, id, &removed))) {
     YUL_LOG(3) << messengerName << ": Ignoring request to remove " << (isOwner ? "" : "not ")
                << "owned channel id=" << id;
     return;
   }
+  owner_.removal->reportRemoved(removed);
   sendOne(core_.ui, listRemove, list::localChannel,
           Emittable("uri", protocol::ChannelInternalUri(id)), {.cookie = cookie});
 } catch (const db_error& e) {
@@ -206,15 +216,15 @@ void ChannelEditing::prv_respondWithError(const protocol::ChannelUri& uri, Error
     if (!Channel::update(core_.db, {.id = id, .status = status, .error = error})) {
       YUL_LOG(4) << messengerName << ": Failed to update channel with id=" << id
                  << " with mostRecentError=" << error
-                 << (status ? " and status=" + data::printed(*status) : "");
+                 << (status ? " and status=" + printed(*status) : "");
     }
   } catch (const db_error& e) {
     YUL_LOG(2) << messengerName << ": Failed update local channel using URI=" << uri
                << " with error=" << error << ": " << e.what();
   }
   const auto element = jsonText([&](JsonWriter& members) {
-    members.add("uri", uri.text()).add("mostRecentError", data::printed(error));
-    if (status) members.add("status", data::printed(*status));
+    members.add("uri", uri.text()).add("mostRecentError", printed(error));
+    if (status) members.add("status", printed(*status));
   });
   sendOne(core_.ui, listChange, list::channel, element, {.cookie = cookie});
 }

@@ -24,15 +24,17 @@ class ChannelEditing : public yul::Concern<ChannelMessenger> {
   using Error = data::Channel::Error;
 
   void prv_requestChannelCreate(std::int64_t id, const Text& imagePath, const std::string& body);
-  void prv_onChannelCreated(std::int64_t id, const Text& imagePath, const std::string& entity);
+  bool prv_onChannelCreated(std::int64_t id, const Text& imagePath, const std::string& entity);
   void prv_failCreation(std::int64_t id, Error::type error = Error::NetworkFailure);
 
   void prv_change(const std::string& channelId, const yul::json::parser::Object& element);
   bool prv_put(const std::string& channelId, const std::string& body);
+  void prv_onChannelUpdated(const std::string& channelId, const yul::http::Response& response);
   bool prv_readChannelImage(const protocol::ChannelUri& uri, const std::string& path,
                             std::string& bytes);
   void prv_uploadChannelImage(const std::string& channelId, const std::string& path,
                               std::string bytes);
+  void prv_updateChannelImageOnServer(const std::string& channelId, const std::string& avatarUrl);
 
   void prv_removeFailed(std::int64_t id, const Text& cookie);
   void prv_requestChannelDelete(const std::string& channelId, const Text& cookie);

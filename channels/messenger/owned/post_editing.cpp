@@ -8,7 +8,6 @@
 #include "channels/messenger/posts/posts.h"
 #include "channels/steps.h"
 #include "channels/store/channel.h"
-#include "runtime/http/logged_url.h"
 
 namespace kmx::channels {
 namespace {
@@ -32,28 +31,37 @@ data::PendingPost::CropRect readCropRect(const JsonReader& rect) {
 
 }  // namespace
 
-const char* PostEditing::prv_refusal(const char* failure, const std::string& channelId) const try {
+// How the log begins, for each reason.
+struct PostEditing::Refusal {
+  const char *unknown, *notOwned, *unloadable = notOwned;
+};
+
+const char* PostEditing::prv_refusal(const Refusal& words, const std::string& channelId) const try {
   if (data::Channel(core_.db, channelId).isOwner()) return nullptr;
-  YUL_LOG(3) << messengerName << failure << " User does not own channelId=" << inQuotes(channelId);
+  YUL_LOG(3) << messengerName << words.notOwned
+             << " User does not own channelId=" << inQuotes(channelId);
   return "ChannelNotOwned";
 } catch (const not_found&) {
-  YUL_LOG(3) << messengerName << failure << " channelId=" << inQuotes(channelId)
+  YUL_LOG(3) << messengerName << words.unknown << " channelId=" << inQuotes(channelId)
              << " does not exist.";
   return "ChannelUnknown";
 } catch (const db_error& e) {
-  YUL_LOG(2) << messengerName << failure << " Failed to lookup channelId=" << inQuotes(channelId)
-             << ": " << e.what();
+  YUL_LOG(2) << messengerName << words.unloadable
+             << " Failed to lookup channelId=" << inQuotes(channelId) << ": " << e.what();
   return "GeneralFailure";
 }
 
 // New posts.
 
 void PostEditing::addPendingPosts(const JsonArray& elements) {
+  constexpr Refusal refusal{": Can't post to channel. Skipping PendingPost with",
+                            ": Can't post to channel. Skipping PendingPost;",
+                            ": Can't post to channel. Skipping PendingPost; Skipping PendingPost;"};
   for (const auto& element : elements) {
     std::string channelId;
     try {
       channelId = channelIdOf(element.asObject());
-      if (prv_refusal(": Can't post to channel. Skipping PendingPost;", channelId)) continue;
+      if (prv_refusal(refusal, channelId)) continue;
       prv_addPendingPost(channelId, element.asObject());
     } catch (const json_error& e) {
       YUL_LOG(3) << messengerName << ": Skipping pendingPost that can not be parsed: " << e.what();
@@ -108,6 +116,9 @@ void PostEditing::prv_uploadImageOf(const PendingPost& post) {
        .bytes = std::move(image),
        .crop = post.cropRect(),
        .hash = post.imageHash,
+       .attributesName =
+           "the media storage attributes of uploading image for post with pendingPostId=" +
+           std::to_string(id),
        .onPublished = onPublished,
        .onFailure = [id, this](bool) { prv_failPendingPost(id, Error::NetworkFailure); }});
 }
@@ -126,8 +137,7 @@ void PostEditing::prv_sendPost(const PendingPost& post, const std::optional<std:
   };
   const auto url = core_.client.feedPath(post.channelExternalId);
   if (!core_.client.post(url, bodyOf(text), onResponse)) {
-    YUL_LOG(2) << messengerName
-               << ": Can't send channel post for url=" << inQuotes(yul::http::loggedUrl(url));
+    YUL_LOG(2) << messengerName << ": Can't send channel post for url=" << inQuotes(loggedUrl(url));
     prv_failPendingPost(post.id, Error::NetworkFailure);
   }
 }
@@ -184,11 +194,13 @@ void PostEditing::requestChannelPostUpdate(const UiRequest& request) {
   const PostText text{body.get("content").asString(), body.getOptionalString("title")};
   const auto imagePath = body.getOptionalString("imagePath");
   const auto imageHash = body.getOptionalString("imageHash");
-  if (const char* error = prv_refusal(": Can't update post for channel.", edit.channelId)) {
+  constexpr Refusal refusal{": Can't update post for channel", ": Can't update post for channel."};
+  if (const char* error = prv_refusal(refusal, edit.channelId)) {
     return prv_respondError(edit, error);
   }
-  if (imagePath == "")
+  if (imagePath == "") {
     YUL_LOG(4) << messengerName << ": Received empty image path, ignoring post's image";
+  }
   if (!imagePath || imagePath->empty()) return prv_sendPostUpdate(edit, text);
 
   std::string image;
@@ -206,6 +218,8 @@ void PostEditing::requestChannelPostUpdate(const UiRequest& request) {
       {.channelId = edit.channelId,
        .bytes = std::move(image),
        .hash = imageHash,
+       .attributesName =
+           "media storage attributes for uploading new image for post with id=" + edit.postId,
        .onPublished = onPublished,
        .onFailure = [=, this](bool) { prv_respondError(edit, "NetworkFailure"); }});
 }
@@ -232,8 +246,8 @@ void PostEditing::prv_sendPostUpdate(const Edit& edit, const PostText& text) {
   };
   const auto url = prv_pathOf(edit, "update");
   if (url && !core_.client.put(*url, bodyOf(text), onResponse)) {
-    YUL_LOG(2) << messengerName << ": Can't send request to update post with url="
-               << inQuotes(yul::http::loggedUrl(*url));
+    YUL_LOG(2) << messengerName
+               << ": Can't send request to update post with url=" << inQuotes(loggedUrl(*url));
     prv_respondError(edit, "NetworkFailure");
   }
 }
@@ -263,7 +277,9 @@ void PostEditing::prv_onPostUpdated(const Edit& edit, const PostText& sent,
 void PostEditing::requestChannelPostDelete(const UiRequest& request) {
   const Edit edit{"channelDeletePostError", replyTo(request), channelIdOf(request.body),
                   request.body.get("postId").asString()};
-  if (const char* error = prv_refusal(": Can't remove post from channel.", edit.channelId)) {
+  constexpr Refusal refusal{": Can't remove post from channel",
+                            ": Can't remove post from channel."};
+  if (const char* error = prv_refusal(refusal, edit.channelId)) {
     return prv_respondError(edit, error);
   }
   const auto onResponse = [=, this](const Response& response) {
@@ -278,8 +294,8 @@ void PostEditing::requestChannelPostDelete(const UiRequest& request) {
   };
   const auto url = prv_pathOf(edit, "remove");
   if (url && !core_.client.put(*url + "deleted", "true", onResponse)) {
-    YUL_LOG(2) << messengerName << ": Can't send request to remove post with url="
-               << inQuotes(yul::http::loggedUrl(*url));
+    YUL_LOG(2) << messengerName
+               << ": Can't send request to remove post with url=" << inQuotes(loggedUrl(*url));
     prv_respondError(edit, "NetworkFailure");
   }
 }

@@ -24,6 +24,7 @@ class PostEditing : public yul::Concern<ChannelMessenger> {
 
  private:
   using PendingPost = data::PendingPost;
+  struct Refusal;
   // A request about a published post.
   struct Edit {
     const char* errorName;
@@ -32,7 +33,7 @@ class PostEditing : public yul::Concern<ChannelMessenger> {
   };
 
   // The code for the user interface when the channel isn't the user's, else null.
-  const char* prv_refusal(const char* failure, const std::string& channelId) const;
+  const char* prv_refusal(const Refusal& words, const std::string& channelId) const;
 
   void prv_addPendingPost(const std::string& channelId, const yul::json::parser::Object& element);
   void prv_uploadImageOf(const PendingPost& post);

@@ -63,6 +63,13 @@ void PostMarks::refreshClientHeader() {
   clientHeader_.update({.override = core_.client.describeDevice()});
 }
 
+// One of several that the service has counted: it is shown also when it can't be stored.
+void PostMarks::prv_store(const ChannelPost::Fields& change, const char* what) {
+  const auto failure = printed(": Can't update ", what, " for postId=", change.externalId,
+                               " for channel=", change.channelExternalId, ": ");
+  kmx::data::succeeds(messengerName, failure, [&] { owner_.posts->update(change); });
+}
+
 // What is new.
 
 void PostMarks::channelMarkAsRead(const UiRequest& request) {
@@ -161,7 +168,7 @@ void PostMarks::prv_onMarkPostsReadResponse(const std::string& channelId, const 
     auto& change = changes.emplace_back(channelId, post->second.postId);
     change.isRead = true;
     change.readCount = count;
-    owner_.posts->update(change);
+    prv_store(change, "READ flag and count");
   }
   transaction.commit();
   owner_.posts->publishChanges(channelId, changes, {});
@@ -172,7 +179,7 @@ void PostMarks::prv_onMarkPostsReadResponse(const std::string& channelId, const 
 
 // Hyped.
 
-void PostMarks::channelMarkPostAsHyped(const UiRequest& request) {
+void PostMarks::channelMarkPostAsHyped(const UiRequest& request) try {
   const PostName post{channelIdOf(request.body), request.body.get("postId").asString()};
   const bool hype = request.body.get("hype").asBool();
   if (!Channel::exists(core_.db, post.channelId)) {
@@ -180,6 +187,12 @@ void PostMarks::channelMarkPostAsHyped(const UiRequest& request) {
                << " channelId=" << inQuotes(post.channelId) << " does not exist; ";
     return;
   }
+  prv_markPostHyped(request.source, post, hype);
+} catch (const db_error& e) {
+  YUL_LOG(2) << messengerName << ": Can't mark post as hyped/unhyped" << e.what();
+}
+
+void PostMarks::prv_markPostHyped(const std::string& client, const PostName& post, bool hype) {
   const auto key = keyOf(post.postId);
   if (!key) {
     YUL_LOG(3) << messengerName << ": Unable to mark post as hyped/unhyped; Can't parse sequence ="
@@ -191,7 +204,7 @@ void PostMarks::channelMarkPostAsHyped(const UiRequest& request) {
                << "post sequenceId=" << inQuotes(post.postId) << "; Ignoring";
     return;
   }
-  const auto onResponse = [=, this, client = request.source](Status::type status, auto count) {
+  const auto onResponse = [=, this](Status::type status, auto count) {
     hypeRequestsInProgress_.erase(post.postId);
     if (status == Status::Success) return prv_onMarkPostHypedResponse(client, post, hype, count);
     YUL_LOG(2) << messengerName << ": Can't mark post as hyped or hype removed:"
@@ -210,13 +223,16 @@ void PostMarks::channelMarkPostAsHyped(const UiRequest& request) {
 }
 
 void PostMarks::prv_onMarkPostHypedResponse(const std::string& client, const PostName& post,
-                                            bool hype, std::optional<unsigned> count) {
+                                            bool hype, std::optional<unsigned> count) try {
   ChannelPost::Fields change(post.channelId, post.postId);
   change.isLiked = hype;
   change.likeCount = count;
   if (owner_.posts->update(change)) {
     owner_.posts->publishChanges(post.channelId, std::span(&change, 1), {.destination = client});
   }
+} catch (const db_error& e) {
+  YUL_LOG(2) << messengerName << ": Can't find channelId=" << post.channelId
+             << " for marking posts as hyped or hype removed : " << e.what();
 }
 
 // Counted.
@@ -224,20 +240,29 @@ void PostMarks::prv_onMarkPostHypedResponse(const std::string& client, const Pos
 void PostMarks::requestPostCounts(const std::string& channelId, const std::string& postExternalId,
                                   const std::string& postId) {
   const auto onResponse = [=, this](Status::type status, const TagClient::Counts& counts) {
-    if (status != Status::Success) {
-      YUL_LOG(2) << messengerName << ": Can't request counts. Response status=" << status;
-      return;
-    }
-    ChannelPost::Fields change(channelId, postId);
-    for (const auto& [tag, count] : counts) setCount(change, tag, count);
-    if (owner_.posts->update(change)) {
-      owner_.posts->publishChanges(channelId, std::span(&change, 1), {});
-    }
+    if (status == Status::Success) return prv_onPostCountsResponse({channelId, postId}, counts);
+    YUL_LOG(2) << messengerName << ": Can't request counts. Response status=" << status;
   };
   if (!tagClient_ || !tagClient_->getCount(data::makePostTagId(channelId, postExternalId),
                                            countedTags, onResponse)) {
     YUL_LOG(2) << messengerName << ": Can't request post counts for postId=" << postExternalId;
   }
+}
+
+void PostMarks::prv_onPostCountsResponse(const PostName& post,
+                                         const TagClient::Counts& counts) try {
+  ChannelPost::Fields change(post.channelId, post.postId);
+  for (const auto& [tag, count] : counts) setCount(change, tag, count);
+  if (owner_.posts->update(change)) {
+    owner_.posts->publishChanges(post.channelId, std::span(&change, 1), {});
+  }
+} catch (const data::exception& e) {
+  YUL_LOG(2) << messengerName
+             << ": Can't parse the post counts response channelId=" << inQuotes(post.channelId)
+             << ": " << e.what();
+} catch (const db_error& e) {
+  YUL_LOG(2) << messengerName << ": Can't find channelId=" << post.channelId
+             << " for post count response : " << e.what();
 }
 
 void PostMarks::channelRefreshStatsForPosts(const UiRequest& request) {
@@ -247,7 +272,7 @@ void PostMarks::channelRefreshStatsForPosts(const UiRequest& request) {
     return;
   }
   PostsByTagId posts;
-  forEachObject(request.body.get("ids").asArray(), [&](const JsonReader& entry) {
+  const auto take = [&](const JsonReader& entry) {
     const PostName post{channelIdOf(entry), entry.get("postId").asString()};
     if (const auto key = keyOf(post.postId)) {
       posts[data::makePostTagId(post.channelId, key->externalId)] = post;
@@ -256,7 +281,11 @@ void PostMarks::channelRefreshStatsForPosts(const UiRequest& request) {
                  << ": Can't retrieve statistics for post=" << inQuotes(post.postId)
                  << "; invalid sequence id.";
     }
-  });
+  };
+  constexpr Skipping unreadable{
+      ": Fail to parse an id element in channelRefreshStatsForPosts request:",
+      "; continue to process the next element"};
+  forEachObject(request.body.get("ids").asArray(), take, {unreadable});
   if (posts.empty()) return;
   const auto onResponse = [=, this](Status::type status, const TagClient::CountsByTag& counts) {
     postStatsQueryPending_ = false;
@@ -265,8 +294,9 @@ void PostMarks::channelRefreshStatsForPosts(const UiRequest& request) {
   };
   postStatsQueryPending_ =
       tagClient_ && tagClient_->getCountsForIds(countedTags, keysOf(posts), onResponse);
-  if (!postStatsQueryPending_)
+  if (!postStatsQueryPending_) {
     YUL_LOG(2) << messengerName << ": Can't request statistics for posts\"";
+  }
 }
 
 void PostMarks::prv_onPostStatsResponse(const PostsByTagId& posts,
@@ -286,7 +316,7 @@ void PostMarks::prv_onPostStatsResponse(const PostsByTagId& posts,
   Transaction transaction(core_.db.database());
   for (auto& [tagId, change] : byTagId) {
     change.statsRefreshTimestamp = data::nowInMilliseconds();
-    owner_.posts->update(change);
+    prv_store(change, "stats");
     byChannel[change.channelExternalId].push_back(change);
   }
   transaction.commit();

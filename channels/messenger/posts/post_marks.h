@@ -5,6 +5,7 @@
 #include <set>
 
 #include "channels/messenger/channel_messenger.h"
+#include "channels/store/post.h"
 #include "services/digest/tag_client.h"
 
 namespace kmx::channels {
@@ -34,10 +35,13 @@ class PostMarks : public yul::Concern<ChannelMessenger> {
   };
   using PostsByTagId = std::map<std::string, PostName>;
 
+  void prv_store(const data::ChannelPost::Fields& change, const char* what);
   void prv_onMarkPostsReadResponse(const std::string& channelId, const PostsByTagId& posts,
                                    const TagClient::Counts& counts);
+  void prv_markPostHyped(const std::string& client, const PostName& post, bool hype);
   void prv_onMarkPostHypedResponse(const std::string& client, const PostName& post, bool hype,
                                    std::optional<unsigned> count);
+  void prv_onPostCountsResponse(const PostName& post, const TagClient::Counts& counts);
   void prv_onPostStatsResponse(const PostsByTagId& posts, const TagClient::CountsByTag& counts);
 
   yul::pavane::ClientHeader clientHeader_;

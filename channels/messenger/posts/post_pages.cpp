@@ -7,6 +7,7 @@
 #include "channels/steps.h"
 #include "channels/store/channel.h"
 #include "channels/store/post_image.h"
+#include "runtime/db/sqlite3.h"
 
 namespace kmx::channels {
 
@@ -100,6 +101,7 @@ Posts::Page Posts::prv_storePage(const std::string& channelId, const ChannelList
   auto& db = core_.db;
   const auto limit = owner_.options.maxCachedPosts;
   Page page{range.args};
+  const yul::db::LargeCache cache;  // each post touches the same pages
   Transaction transaction(db.database());
   std::optional<std::string> newestBefore;
   std::vector<std::pair<std::string, std::string>> cachedBefore;
@@ -137,12 +139,12 @@ std::vector<Posts::Post> Posts::prv_readPosts(const std::string& channelId,
     const auto object = element.asObject();
     if (const auto other = object.get("channelId").asString(); !isSameId(other, channelId)) {
       YUL_LOG(3) << messengerName << ": Ignoring post for wrong channelId=" << inQuotes(other)
-                 << " vs " << inQuotes(channelId);
+                 << " vs " << inQuotes(channelId) << ": " << sizeOf(object);
       continue;
     }
     if (object.getOptionalBool("deleted") == true) {
       YUL_LOG(3) << messengerName << ": Ignoring post for channelId=" << channelId
-                 << ", the post is marked as deleted";
+                 << ", the post is marked as deleted: " << sizeOf(object);
       continue;
     }
     const auto& sequence = posts.emplace_back(readPost(channelId, object, reading)).sequence;
@@ -172,6 +174,7 @@ void Posts::prv_onRefreshPostsResponse(const std::string& channelId, const Respo
   }
   YUL_LOG(5) << messengerName << ": Received successful response when fetching posts for channelId="
              << inQuotes(channelId);
+  const yul::db::LargeCache cache;
   Transaction transaction(core_.db.database());
   if (!Channel::exists(core_.db, channelId)) {
     YUL_LOG(4) << messengerName

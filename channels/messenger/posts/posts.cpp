@@ -14,8 +14,9 @@ Posts::Post Posts::readPost(const std::string& channelId, const Object& object,
   fields.isNew = !reading.isOlderPage && fields.sequence > reading.newestBefore &&
                  (reading.isUpdate ? *reading.isUpdate : prv_isChannelUpdate(channelId));
   if (reading.isOlderPage && !Post::exists(core_.db, fields.externalId)) return Post(fields);
-  if (reading.trimmed)
+  if (reading.trimmed) {
     return Post(core_.db, fields, owner_.options.maxCachedPosts, *reading.trimmed);
+  }
   Post::Removed none;
   return Post(core_.db, fields, std::nullopt, none);
 }

@@ -26,6 +26,7 @@ class Posts : public yul::Concern<ChannelMessenger> {
 
   // Single ones (single_posts.cpp): by id, and pushed.
   void listPosts(const kmxds::SendArgs& args, const yul::json::parser::Array& elements);
+  static std::optional<data::PostKey> keyOfRequested(const std::string& postId);  // logs a bad one
   void processNewPost(const Object& post, bool isPush);
   void processUpdatedPost(const Object& post);
   void processDeletedPost(const Object& post);

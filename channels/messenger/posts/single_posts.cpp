@@ -17,17 +17,20 @@ using data::Channel;
 
 // By id.
 
+std::optional<data::PostKey> Posts::keyOfRequested(const std::string& postId) {
+  auto key = data::parseSequence(postId);
+  if (!key) YUL_LOG(3) << messengerName << ": Can't request channel post invalid postId=" << postId;
+  return key;
+}
+
 void Posts::listPosts(const SendArgs& args, const JsonArray& elements) {
   const auto batch = std::make_shared<ElementBatch>(core_.ui, list::post, args);
   std::vector<Post> found;
   forEachObject(elements, [&](const JsonReader& element) {
     const auto postId = element.get("id").asString();
     const auto channelId = channelIdOf(element);
-    const auto key = data::parseSequence(postId);
-    if (!key) {
-      YUL_LOG(3) << messengerName << ": Can't request channel post invalid postId=" << postId;
-      return;
-    }
+    const auto key = keyOfRequested(postId);
+    if (!key) return;
     if (Post::exists(core_.db, key->externalId)) {
       found.emplace_back(core_.db, key->externalId);
       return;
@@ -126,7 +129,8 @@ void Posts::processUpdatedPost(const Object& object) {
       return;
     }
     const auto changes = ServiceReader::readPostUpdate(object);
-    if (update(changes)) publishChanges(channelId, std::span(&changes, 1), {});
+    if (update(changes)) return publishChanges(channelId, std::span(&changes, 1), {});
+    YUL_LOG(6) << messengerName << ": Pushed update post is empty.";
   });
 }
 

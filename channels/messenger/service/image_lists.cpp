@@ -3,7 +3,6 @@
 #include <charconv>
 
 #include "channels/steps.h"
-#include "runtime/http/logged_url.h"
 
 namespace kmx::channels::json {
 namespace {
@@ -57,7 +56,7 @@ void addAlternative(yul::json::Array& list, const JsonReader& alternative, Size 
   } else if (!size) {
     YUL_LOG(4) << name << ": Avatar data has invalid format for resolution=" << resolution
                << (looksLikeSize(resolution) ? " and channelId=" : " and channelId") << channelId
-               << "; ignore the URL=" << yul::http::loggedUrl(url);
+               << "; ignore the URL=" << loggedUrl(url);
     return;
   }
   addAvatar(list, *size, alternative.getOptionalUint32("size"), url);
@@ -93,7 +92,8 @@ std::optional<std::string> readPostImages(const std::optional<std::string>& imag
   }
   return text;
 } catch (const json_error& e) {
-  YUL_LOG(3) << name << ": Can't parse image urls for a channel post's imageBlob=*sensitive*"
+  YUL_LOG(3) << name
+             << ": Can't parse image urls for a channel post's imageBlob=" << sizeOf(*imageBlob)
              << ": " << e.what();
   return std::nullopt;
 }
@@ -151,7 +151,7 @@ std::optional<std::string> readCommentAvatars(const JsonReader& comment) {
         const auto resolution = element.asObject().get("resolution").asString();
         if (const auto size = parseSize(resolution)) return addAvatar(list, *size, {}, url);
         YUL_LOG(4) << name << ": Avatar data has invalid format for resolution=" << resolution
-                   << "; ignore the URL=" << yul::http::loggedUrl(url);
+                   << "; ignore the URL=" << loggedUrl(url);
       });
     }
   });

@@ -44,7 +44,8 @@ void Pushes::onPushMessage(const JsonReader& document) try {
     YUL_LOG(4) << messengerName << ": Ignoring push message with unknown name=\"" << name << '"';
   }
 } catch (const json_error& e) {
-  YUL_LOG(4) << messengerName << ": Can't parse push message name: " << e.what();
+  YUL_LOG(4) << messengerName << ": Can't parse push message name: " << e.what() << '\n'
+             << sizeOf(document);
 }
 
 void Pushes::prv_onFeed(const JsonReader& post) {
