@@ -162,7 +162,7 @@ void AgeManager::evaluateChannelsState() try {
   if (after.validation != before.validation) prv_sendValidationState(after.validation);
   if (after.channels == before.channels) return;
   core_.channels.availability->sendChannelsState();
-  if (after.channels == ChannelsState::Enabled) core_.channels.resync->start(true);
+  if (after.channels == ChannelsState::Enabled) core_.channels.resync->resync(true);
 } catch (const db_error& e) {
   YUL_LOG(2) << className << ": Fail to get or update date of birth validation state: " << e.what();
 }

@@ -161,7 +161,7 @@ std::string ChannelsClient::postCommentsPath(const std::string& channelId,
 
 // Who is asking.
 
-std::string ChannelsClient::describeDevice() const {
+std::string ChannelsClient::buildDeviceDescriptor() const {
   const auto unlessEmpty = [](const char* label, const std::string& value) {
     return value.empty() ? value : label + value;
   };
@@ -173,7 +173,8 @@ std::string ChannelsClient::describeDevice() const {
 }
 
 void ChannelsClient::refreshDeviceDescriptor() {
-  deviceDescriptor_ = describeDevice() + ", countryISO=" + options_.oobeCountry + ", app_name=KMX";
+  deviceDescriptor_ =
+      buildDeviceDescriptor() + ", countryISO=" + options_.oobeCountry + ", app_name=KMX";
 }
 
 bool ChannelsClient::setOobeCountry(const std::string& country) {

@@ -91,8 +91,8 @@ class ChannelsClient {
   void setLocale(const std::string& locale);
   bool setOobeCountry(const std::string& country);  // whether it is a new one
   const std::string& oobeCountry() const { return options_.oobeCountry; }
-  std::string describeDevice() const;  // what the channels and the tag service are both told
-  void refreshDeviceDescriptor();      // the profile has changed
+  std::string buildDeviceDescriptor() const;  // what the channels and the tag service are both told
+  void refreshDeviceDescriptor();             // the profile has changed
 
  private:
   using Clock = std::chrono::steady_clock;

@@ -14,7 +14,7 @@ namespace kmx::channels {
 using kmx::data::ChannelsState;
 
 void Availability::setChannelsSupported(bool justEnabled) {
-  if (justEnabled) owner_.resync->start(true);
+  if (justEnabled) owner_.resync->resync(true);
   core_.bus.doProfileRequests();
   owner_.restrictions->recheckRestrictedChannels();
 }
@@ -74,7 +74,7 @@ void Availability::prv_unblock() {
   }
   sendChannelsState();
   core_.age.evaluateChannelsState();
-  owner_.resync->start(true);
+  owner_.resync->resync(true);
 }
 
 void Availability::onOobeCountryChanged(const std::string& country) {
@@ -84,7 +84,7 @@ void Availability::onOobeCountryChanged(const std::string& country) {
     return;
   }
   onPolicyChanged();
-  if (core_.profile.areChannelsAllowed()) owner_.resync->start(true);
+  if (core_.profile.areChannelsAllowed()) owner_.resync->resync(true);
 }
 
 void Availability::onLocaleChanged(const std::string& locale) { core_.client.setLocale(locale); }

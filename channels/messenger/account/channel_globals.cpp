@@ -161,7 +161,7 @@ void ChannelGlobals::prv_onUpdateOwnerProfileResponse(const SendArgs& to,
     return prv_respondOwnerProfileUpdateError(to, failureOf(response, "NetworkFailure"));
   }
   try {
-    const auto changes = ServiceReader::readOwnerProfile(JsonReader(response.entity));
+    const auto changes = ServiceReader::readOwnerProfileJson(JsonReader(response.entity));
     if (ChannelOwnerProfile::update(core_.db, changes)) {
       return sendOne(core_.ui, listElements, kmxds::list::global, ChannelOwnerProfile(core_.db),
                      {.cookie = to.cookie});

@@ -58,7 +58,7 @@ Resync::~Resync() {
 // When.
 
 void Resync::onSetupStateChanged(kmx::data::SyncState::type state) {
-  if (state == kmx::data::SyncState::Success) start(true);
+  if (state == kmx::data::SyncState::Success) resync(true);
 }
 
 void Resync::retryLater() { nextResyncTime_ = Clock::now() + owner_.options.resyncRetryDelay; }
@@ -72,7 +72,7 @@ bool Resync::prv_isDue(bool hasChannels) const {
          remaining <= options.resyncIntervalWithoutChannels - options.resyncInterval;
 }
 
-void Resync::start(bool force) {
+void Resync::resync(bool force) {
   if (force) nextResyncTime_ = {};
   YUL_LOG(6) << messengerName << ": " << (force ? "" : "Possibly ")
              << "triggering resync with server";
@@ -138,7 +138,7 @@ void Resync::prv_onOwnerProfileResponse(const Response& response, std::uint64_t 
     return retryLater();
   }
   try {
-    auto profile = ServiceReader::readOwnerProfile(JsonReader(response.entity));
+    auto profile = ServiceReader::readOwnerProfileJson(JsonReader(response.entity));
     profile.createdOnServer = true;
     if (!ChannelOwnerProfile::update(core_.db, profile)) retryLater();
   } catch (const json_error& e) {
@@ -204,7 +204,7 @@ void Resync::prv_takeChannel(List& list, const std::string& channelId, bool isFa
     owner_.publisher->publishChannel({}, *channel.channelId, true);
     if (owner) list.newOwners.push_back(std::move(*owner));
   }
-  owner_.recommendations->remove(channelId);
+  owner_.recommendations->removeRecommendation(channelId);
 
   if (lastModifiedTime && isUnchanged(core_.db, channelId, *lastModifiedTime)) {
     YUL_LOG(7) << messengerName << ": Skip resyncing for channel externalId=" << inQuotes(channelId)
@@ -269,7 +269,7 @@ void Resync::prv_onChannelResynced(const std::string& channelId, const Response&
   try {
     const JsonReader details(response.entity);
     if (!owner_.restrictions->unsubscribeIfRestricted(details) &&
-        !owner_.details->apply(details, {})) {
+        !owner_.details->applyChannelDetails(details, {})) {
       YUL_LOG(2) << messengerName << ": Can't resync channel: channelId=" << channelId;
       retryLater();
     }

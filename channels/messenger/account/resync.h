@@ -15,8 +15,8 @@ class Resync : public yul::Concern<ChannelMessenger> {
   Resync(ChannelMessenger& owner, const ChannelMessenger::Neighbours& core);
   ~Resync();
 
-  void start(bool force);
-  void resyncIfDue() { start(false); }
+  void resync(bool force);
+  void resyncIfDue() { resync(false); }
   void onSetupStateChanged(kmx::data::SyncState::type state);
 
   bool requestOwnerProfile();  // and with it the user's own channels

@@ -188,7 +188,7 @@ void ChannelInvitations::receiveChannelInvitation(const core::EnvelopeIn&,
              << inQuotes(message.channelId) << " from contact=" << from.user << ": " << e.what();
 }
 
-void ChannelInvitations::acceptAll(const std::string& channelId) {
+void ChannelInvitations::acceptChannelInvitations(const std::string& channelId) {
   std::vector<ChannelInvitation::WithSender> invitations;
   if (!ChannelInvitation::loadIncomingWithSenders(core_.db, channelId, invitations)) {
     YUL_LOG(2) << messengerName << ": Error retrieving invitations to mark as Accepted "

@@ -29,7 +29,7 @@ class ChannelInvitations : public yul::Concern<ChannelMessenger> {
                                         const yul::yul_im::ChannelInvitationAccepted& message,
                                         const kmx::data::UserWithPin& from);
 
-  void acceptAll(const std::string& channelId);  // the user has subscribed
+  void acceptChannelInvitations(const std::string& channelId);  // the user has subscribed
 
  private:
   struct Invitation {

@@ -39,7 +39,8 @@ void ChannelConversations::onReplyPosted(const Reply& reply, const std::string& 
       [&] { prv_begin(id, reply, postId); }, 3);
 }
 
-void ChannelConversations::onReplyPushed(const Reply& reply, const std::string& postId) {
+void ChannelConversations::onChannelConversationCommentPush(const Reply& reply,
+                                                            const std::string& postId) {
   const auto id = Comments::threadIdOf(reply);
   const auto failure =
       ": Can't handle push message for comment in ChannelConversation=" + inQuotes(id) + ' ';
@@ -71,7 +72,7 @@ void ChannelConversations::markChannelConversationRead(const UiRequest& request)
 
 // Their end.
 
-void ChannelConversations::disable(const std::string& id) {
+void ChannelConversations::disableChannelConversation(const std::string& id) {
   const ChannelConversation::Changes changes{.id = id, .isEnabled = false};
   if (ChannelConversation::isEnabledById(core_.db, id) &&
       ChannelConversation::update(core_.db, changes)) {
@@ -87,7 +88,7 @@ void ChannelConversations::disableBelow(const std::string& postId,
   }
 }
 
-void ChannelConversations::remove(const JsonArray& elements) {
+void ChannelConversations::removeChannelConversations(const JsonArray& elements) {
   std::vector<Emittable> removed;
   forEachObject(elements, [&](const JsonReader& element) {
     const auto id = element.get("id").asString();
@@ -98,8 +99,8 @@ void ChannelConversations::remove(const JsonArray& elements) {
       YUL_LOG(4) << messengerName
                  << ": Unable to remove ChannelConversation with invalid id=" << id;
     } else if (ChannelConversation::isEnabledById(core_.db, id)) {
-      prv_requestEnd(id, channelId,
-                     core_.client.postCommentsPath(channelId, postExternalId, parentId));
+      prv_requestEndChannelConversation(
+          id, channelId, core_.client.postCommentsPath(channelId, postExternalId, parentId));
     } else if (ChannelConversation::remove(core_.db, id)) {
       removed.emplace_back("id", id);
     } else {
@@ -110,10 +111,11 @@ void ChannelConversations::remove(const JsonArray& elements) {
 }
 
 // The service would go on pushing its replies.
-void ChannelConversations::prv_requestEnd(const std::string& id, const std::string& channelId,
-                                          const std::string& url) {
+void ChannelConversations::prv_requestEndChannelConversation(const std::string& id,
+                                                             const std::string& channelId,
+                                                             const std::string& url) {
   const auto onResponse = [=, this](const Response& response) {
-    if (!owner_.removal->check(channelId, response)) {
+    if (!owner_.removal->checkPostResponse(channelId, response)) {
       YUL_LOG(2) << messengerName << ": Error removing channel conversation id=" << inQuotes(id)
                  << ": " << response.status;
     } else if (ChannelConversation::exists(core_.db, id) &&

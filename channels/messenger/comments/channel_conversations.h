@@ -14,21 +14,22 @@ class ChannelConversations : public yul::Concern<ChannelMessenger> {
 
   using Concern::Concern;
 
-  void markChannelConversationRead(const core::UiRequest& request);  // id
-  void remove(const yul::json::parser::Array& elements);             // id
+  void markChannelConversationRead(const core::UiRequest& request);           // id
+  void removeChannelConversations(const yul::json::parser::Array& elements);  // id
 
   // Begin a thread, or add to it.
   void onReplyPosted(const Reply& reply, const std::string& postId);
-  void onReplyPushed(const Reply& reply, const std::string& postId);
+  void onChannelConversationCommentPush(const Reply& reply, const std::string& postId);
 
   // The post or comment is gone.
-  void disable(const std::string& id);
+  void disableChannelConversation(const std::string& id);
   void disableBelow(const std::string& postId, const std::optional<std::string>& commentId = {});
 
  private:
   void prv_begin(const std::string& id, const Reply& reply, const std::string& postId);
   void prv_add(const std::string& id, const Reply& reply, std::optional<bool> hasNewMessage);
-  void prv_requestEnd(const std::string& id, const std::string& channelId, const std::string& url);
+  void prv_requestEndChannelConversation(const std::string& id, const std::string& channelId,
+                                         const std::string& url);
 };
 
 }  // namespace kmx::channels

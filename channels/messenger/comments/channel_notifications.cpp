@@ -99,7 +99,7 @@ void ChannelNotifications::onCommentPush(const JsonReader& push) {
                  << "; ignoring this push.";
       return;
     }
-    const auto comment = owner_.reader->readComment(push);
+    const auto comment = owner_.reader->parseComment(push);
     if (push.getOptionalBool("pending") == true) {
       YUL_LOG(4) << messengerName
                  << ": CommentExternalId is pending for approval: " << comment.externalId
@@ -108,7 +108,7 @@ void ChannelNotifications::onCommentPush(const JsonReader& push) {
     }
     const auto postId = data::makeSequence(feedTimePosted, comment.postExternalId);
     if (comment.parentSequence && !owner_.options.disableSuperChat) {
-      return owner_.conversations->onReplyPushed(comment, postId);
+      return owner_.conversations->onChannelConversationCommentPush(comment, postId);
     }
     publish(prv_raiseForComment(postId, comment));
   } catch (const unusable_id& e) {
@@ -150,7 +150,7 @@ void ChannelNotifications::prv_publishRemoved(const std::vector<Emittable>& ids)
   sendList(core_.ui, listRemove, list::channelNotification, ids);
 }
 
-void ChannelNotifications::remove(const JsonArray& elements) try {
+void ChannelNotifications::removeChannelNotifications(const JsonArray& elements) try {
   std::vector<Emittable> removed;
   Transaction transaction(core_.db.database());
   for (const auto& element : elements) {
@@ -194,9 +194,9 @@ void ChannelNotifications::channelClearNotifications(const UiRequest& request) {
   const auto type = request.body.get("type").asString();
   const auto postId = request.body.getOptionalString("postId");
   if (type == "Channel") {
-    removeForTarget(channelId, {Type::FavoriteChannelPost});
+    removeNotificationsForTarget(channelId, {Type::FavoriteChannelPost});
   } else if (type == "Post" && postId) {
-    removeForTarget(channelId, {Type::CommentOnPost}, postId);
+    removeNotificationsForTarget(channelId, {Type::CommentOnPost}, postId);
   } else if (type == "Post") {
     YUL_LOG(3) << messengerName << ": Post type requires postId, but not found. Skipping "
                << "request to remove post notifications for channel uri="
@@ -204,9 +204,9 @@ void ChannelNotifications::channelClearNotifications(const UiRequest& request) {
   }
 }
 
-void ChannelNotifications::removeForTarget(const std::string& channelId,
-                                           const std::vector<Type::type>& types, const Text& postId,
-                                           const Text& commentId) {
+void ChannelNotifications::removeNotificationsForTarget(const std::string& channelId,
+                                                        const std::vector<Type::type>& types,
+                                                        const Text& postId, const Text& commentId) {
   std::vector<Emittable> removed;
   if (!Notification::removeMatching(core_.db, removed, channelId, types, postId, commentId)) {
     YUL_LOG(2) << messengerName

@@ -21,13 +21,13 @@ class ChannelNotifications : public yul::Concern<ChannelMessenger> {
   void channelMarkNotificationsAsRead(const core::UiRequest& request);     // timestamp
   void channelMarkNotificationAsReadById(const core::UiRequest& request);  // id
   void channelClearNotifications(const core::UiRequest& request);  // channelUri, type, [postId]
-  void remove(const yul::json::parser::Array& elements);           // id
-  void removeChannelNotification(const std::string& syncId);       // as the handset names it
+  void removeChannelNotifications(const yul::json::parser::Array& elements);  // id
+  void removeChannelNotification(const std::string& syncId);  // as the handset names it
 
   // Those of some types about a channel, a post or a comment.
-  void removeForTarget(const std::string& channelId,
-                       const std::vector<Notification::Type::type>& types, const Text& postId = {},
-                       const Text& commentId = {});
+  void removeNotificationsForTarget(const std::string& channelId,
+                                    const std::vector<Notification::Type::type>& types,
+                                    const Text& postId = {}, const Text& commentId = {});
 
   void onCommentPush(const yul::json::parser::Object& push);
 

@@ -74,7 +74,7 @@ void Comments::prv_onCommentsResponse(const ListId& list, const ChannelLists::Ra
     }
     if (reason == code::commentGone) {
       fail("CommentIdInvalid");
-      return owner_.conversations->disable(listId);
+      return owner_.conversations->disableChannelConversation(listId);
     }
   }
   if (response.status != 200) {
@@ -95,8 +95,8 @@ void Comments::prv_onCommentsResponse(const ListId& list, const ChannelLists::Ra
 }
 
 void Comments::prv_removeGonePost(const ListId& list) try {
-  owner_.posts->removeLocally(list.channelId,
-                              data::ChannelPost(core_.db, list.postExternalId).sequence);
+  owner_.posts->removePostLocally(list.channelId,
+                                  data::ChannelPost(core_.db, list.postExternalId).sequence);
 } catch (const not_found&) {
   YUL_LOG(6) << messengerName
              << ": Can't found post with externalId=" << inQuotes(list.postExternalId)
@@ -136,7 +136,7 @@ std::vector<ChannelComment::Fields> Comments::prv_readComments(const JsonArray& 
   for (const auto& element : elements) {
     const auto object = element.asObject();
     try {
-      const auto& comment = comments.emplace_back(owner_.reader->readComment(object));
+      const auto& comment = comments.emplace_back(owner_.reader->parseComment(object));
       if (store && comment.parentSequence) {
         ChannelComment(core_.db, comment, owner_.options.maxCachedPosts);
       }
@@ -154,7 +154,7 @@ std::vector<ChannelComment::Fields> Comments::prv_readComments(const JsonArray& 
 void Comments::requestNestedComments(const ChannelComment::Fields& reply) {
   const auto channelId = reply.channel.value();
   const auto onResponse = [=, this](const Response& response) {
-    if (!owner_.removal->check(channelId, response)) {
+    if (!owner_.removal->checkPostResponse(channelId, response)) {
       YUL_LOG(2) << messengerName << ": Error fetching nested comments for : " << response;
       return;
     }
@@ -179,7 +179,7 @@ void Comments::requestNestedComments(const ChannelComment::Fields& reply) {
 
 // Single ones. Only those that notifications tell of are stored.
 
-void Comments::listComments(const SendArgs& args, const JsonArray& elements) {
+void Comments::listElementsComment(const SendArgs& args, const JsonArray& elements) {
   const auto batch = std::make_shared<ElementBatch>(core_.ui, list::comment, args);
   std::vector<std::string> found;
   forEachObject(elements, [&](const JsonReader& element) {
@@ -243,12 +243,12 @@ std::optional<std::string> Comments::prv_pathOf(const CommentName& name,
 bool Comments::prv_onCommentElementResponse(const CommentName& name, const ElementBatch& batch,
                                             const Response& response) try {
   const bool isGone = response.status == 404 && notFoundCode(response.entity) == code::commentGone;
-  if (isGone || !owner_.removal->check(name.channelId, response)) {
+  if (isGone || !owner_.removal->checkPostResponse(name.channelId, response)) {
     YUL_LOG(2) << messengerName << ": Can't get channel comment with commentId=" << name.commentId
                << " postId=" << name.postId << " and channelId=" << name.channelId << ": "
                << response.status;
     if (const auto post = data::parseSequence(name.postId); post && isGone) {
-      owner_.conversations->disable(ChannelComment::makeListId(
+      owner_.conversations->disableChannelConversation(ChannelComment::makeListId(
           name.channelId, post->externalId, ChannelComment::Fields(name.commentId).externalId));
     }
     return false;
@@ -260,7 +260,7 @@ bool Comments::prv_onCommentElementResponse(const CommentName& name, const Eleme
     postId = data::makeSequence(post.get("timePosted").asUint64(), post.get("id").asString());
     comment = comment.get("comment").asObject();
   }
-  batch.send(std::array{elementOf(postId, owner_.reader->readComment(comment))});
+  batch.send(std::array{elementOf(postId, owner_.reader->parseComment(comment))});
   return true;
 } catch (const json_error& e) {
   YUL_LOG(2) << messengerName << ": Can't parse invalid get comment response; " << e.what();

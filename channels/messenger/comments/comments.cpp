@@ -234,9 +234,9 @@ void Comments::requestChannelCommentDelete(const UiRequest& request) {
 
 void Comments::prv_onCommentRemoved(const CommentName& name, const std::string& postExternalId) {
   owner_.marks->requestPostCounts(name.channelId, postExternalId, name.postId);
-  owner_.notifications->removeForTarget(name.channelId,
-                                        {data::ChannelNotification::Type::CommentOnComments},
-                                        name.postId, name.commentId);
+  owner_.notifications->removeNotificationsForTarget(
+      name.channelId, {data::ChannelNotification::Type::CommentOnComments}, name.postId,
+      name.commentId);
   owner_.conversations->disableBelow(name.postId, name.commentId);
   if (kmx::data::FlaggedChannelComment::exists(core_.db, name.commentId)) {
     owner_.moderation->requestFlaggedComments({.id = uriOf(name.channelId)},

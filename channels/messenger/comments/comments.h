@@ -18,7 +18,7 @@ class Comments : public yul::Concern<ChannelMessenger> {
 
   // Reading (comment_lists.cpp).
   void requestComments(const core::UiRequest& request);  // a part of a post's or a thread's
-  void listComments(const kmxds::SendArgs& args, const yul::json::parser::Array& elements);
+  void listElementsComment(const kmxds::SendArgs& args, const yul::json::parser::Array& elements);
   // The newest replies to a comment, into the records.
   void requestNestedComments(const data::ChannelComment::Fields& reply);
 

@@ -113,7 +113,7 @@ void Moderation::prv_requestFlagged(const SendArgs& args, Purpose purpose, OnLis
     }
   };
   const auto onResponse = [=, this](const Response& response) {
-    if (!owner_.removal->check(channelId, response)) return onFailure();
+    if (!owner_.removal->checkPostResponse(channelId, response)) return onFailure();
     try {
       onList(channelId, JsonArray(response.entity));
     } catch (const json_error& e) {
@@ -162,7 +162,7 @@ void Moderation::requestFlaggedComments(const SendArgs& args, Purpose purpose) {
     for (const auto& element : elements) {
       try {
         const auto entry = element.asObject();
-        const auto comment = owner_.reader->readComment(entry.get("comment").asObject());
+        const auto comment = owner_.reader->parseComment(entry.get("comment").asObject());
         posts.push_back(owner_.posts->readPost(channelId, entry.get("associatedFeed").asObject(),
                                                {.isOlderPage = true}));
         const auto& postId = posts.back().sequence;
@@ -218,7 +218,7 @@ void Moderation::onFlaggedCommentPush(const JsonReader& push) {
   try {
     Transaction transaction(core_.db.database());
     data::Channel::getId(core_.db, channelId);  // it must be the user's
-    const auto comment = owner_.reader->readComment(push);
+    const auto comment = owner_.reader->parseComment(push);
     if (!comment.flagCount) {
       YUL_LOG(6) << messengerName << ": Pushed flagged comment contains no flag count.";
       return;

@@ -119,7 +119,8 @@ void Moderation::prv_ignoreFlags(const Target& target) {
     YUL_LOG(2) << messengerName << ": Can't ignore flags for " << target;
   };
   const auto onResponse = [=, this](const Response& response) {
-    owner_.removal->check(target.channelId, response) ? prv_onFlagsIgnored(target) : logFailure();
+    owner_.removal->checkPostResponse(target.channelId, response) ? prv_onFlagsIgnored(target)
+                                                                  : logFailure();
   };
   const auto path = prv_pathOf(target, true);
   if (path && !core_.client.put(*path + "flagIgnoredByOwner", "true", onResponse)) logFailure();

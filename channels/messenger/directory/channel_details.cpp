@@ -15,7 +15,7 @@ namespace kmx::channels {
 using data::Channel;
 using data::ChannelData;
 
-bool ChannelDetails::apply(const Object& details, const Source& source) try {
+bool ChannelDetails::applyChannelDetails(const Object& details, const Source& source) try {
   const auto channelId = details.get("id").asString();
   const auto channel = source.channelDataId ? Channel(core_.db, *source.channelDataId)
                                             : Channel(core_.db, channelId);
@@ -54,7 +54,7 @@ bool ChannelDetails::apply(const Object& details, const Source& source) try {
 }
 
 void ChannelDetails::readChannelDetailsResponse(const std::string& entity) try {
-  apply(JsonReader(entity), {});
+  applyChannelDetails(JsonReader(entity), {});
 } catch (const json_error& e) {
   YUL_LOG(2) << messengerName << ": Can't parse details of channel:" << e.what();
 }
@@ -87,7 +87,7 @@ void ChannelDetails::prv_endOwnersChat(const Channel& channel, const Object& det
 
 void ChannelDetails::onChannelPush(const Object& details) {
   const auto channelId = details.get("id").asString();
-  apply(details, {.isPartial = true});
+  applyChannelDetails(details, {.isPartial = true});
   if (Channel::isOwner(core_.db, channelId)) owner_.publisher->refreshStats(channelId);
 }
 

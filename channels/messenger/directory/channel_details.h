@@ -21,7 +21,7 @@ class ChannelDetails : public yul::Concern<ChannelMessenger> {
     std::optional<std::string> cookie = {};
     bool isPartial = false;
   };
-  bool apply(const Object& details, const Source& source);
+  bool applyChannelDetails(const Object& details, const Source& source);
   void readChannelDetailsResponse(const std::string& entity);
   void onChannelPush(const Object& details);
 

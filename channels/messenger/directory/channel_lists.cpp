@@ -137,7 +137,7 @@ bool ChannelLists::requestListAdd(const UiRequest& request) {
 
 bool ChannelLists::requestListChange(const UiRequest& request) {
   if (typeOf(request) != list::channel) return false;
-  owner_.editing->change(elementsOf(request));
+  owner_.editing->listChangeChannel(elementsOf(request));
   return true;
 }
 
@@ -146,9 +146,9 @@ bool ChannelLists::requestListRemove(const UiRequest& request) {
   if (type == list::pendingPost) {
     owner_.postEditing->removePendingPosts(elementsOf(request));
   } else if (type == list::channelNotification) {
-    owner_.notifications->remove(elementsOf(request));
+    owner_.notifications->removeChannelNotifications(elementsOf(request));
   } else if (type == list::channelConversation) {
-    owner_.conversations->remove(elementsOf(request));
+    owner_.conversations->removeChannelConversations(elementsOf(request));
   } else {
     return false;
   }
@@ -162,19 +162,19 @@ bool ChannelLists::requestListElements(const UiRequest& request) {
   const ListRequest stored{core_.db, request.body.getOptionalString("id"), request.source,
                            args.cookie};
   if (type == list::channel) {
-    prv_listChannels(args, elements);
+    prv_listElementsChannel(args, elements);
   } else if (type == list::localChannel) {
-    prv_listLocalChannels(args, elements);
+    prv_listElementsLocalChannel(args, elements);
   } else if (type == list::channelStats) {
-    prv_listChannelStats(args, elements);
+    prv_listElementsChannelStats(args, elements);
   } else if (type == list::post) {
-    owner_.posts->listPosts(args, elements);
+    owner_.posts->listElementsPost(args, elements);
   } else if (type == list::featuredPost) {
-    owner_.featured->listFeaturedPosts(args, elements);
+    owner_.featured->listElementsFeaturedPost(args, elements);
   } else if (type == list::comment) {
-    owner_.comments->listComments(args, elements);
+    owner_.comments->listElementsComment(args, elements);
   } else if (type == list::postImage) {
-    owner_.postImages->listPostImages({.cookie = args.cookie}, elements);
+    owner_.postImages->listElementsPostImage({.cookie = args.cookie}, elements);
   } else if (type == list::sharedChannelPostImage) {
     owner_.postImages->listSharedChannelPostImages(args, elements);
   } else if (type == list::channelInvitation) {
@@ -194,9 +194,9 @@ bool ChannelLists::requestSparseElements(const UiRequest& request) {
   } else if (type == list::channelPostComment) {
     owner_.comments->requestComments(request);
   } else if (type == list::searchedChannel) {
-    owner_.search->searchedChannel(request);
+    owner_.search->searchChannels(request);
   } else if (type == list::searchedChannelSubscriber) {
-    owner_.search->searchedChannelSubscriber(request);
+    owner_.search->requestSubscribers(request);
   } else {
     return false;
   }
@@ -247,7 +247,7 @@ void ChannelLists::requestAllLocalChannels(const UiRequest& request) {
 }
 
 // The one answer to a request for channels, which waits for those that are fetched.
-struct ChannelLists::ChannelResults {
+struct ChannelLists::ListElementsForChannelResults {
   void sendIfComplete(kmxds::MessageSender& ui) const {
     if (!pendingRequests) sendList(ui, listElements, list::channel, channels, args);
   }
@@ -257,8 +257,9 @@ struct ChannelLists::ChannelResults {
   std::uint32_t pendingRequests = 0;
 };
 
-void ChannelLists::prv_listChannels(const SendArgs& args, const JsonArray& elements) {
-  const auto results = std::make_shared<ChannelResults>(ChannelResults{args});
+void ChannelLists::prv_listElementsChannel(const SendArgs& args, const JsonArray& elements) {
+  const auto results =
+      std::make_shared<ListElementsForChannelResults>(ListElementsForChannelResults{args});
   forEachKey(elements, [&](const JsonReader& element) {
     const auto uri = element.get("uri").as<protocol::ChannelUri>();
     try {
@@ -283,7 +284,7 @@ void ChannelLists::prv_listChannels(const SendArgs& args, const JsonArray& eleme
 }
 
 void ChannelLists::prv_fetchChannel(const std::string& channelId,
-                                    std::shared_ptr<ChannelResults> results) {
+                                    std::shared_ptr<ListElementsForChannelResults> results) {
   YUL_LOG(6) << messengerName << ": Channel URI=" << uriOf(channelId)
              << " not found in the database; fetching remote details";
   const auto onResponse = [=, this](const Response& response) {
@@ -305,7 +306,7 @@ void ChannelLists::prv_fetchChannel(const std::string& channelId,
 
 std::optional<Channel> ChannelLists::prv_readDetails(const std::string& channelId,
                                                      const Response& response) try {
-  if (!owner_.removal->check(channelId, response)) {
+  if (!owner_.removal->checkPostResponse(channelId, response)) {
     YUL_LOG(2) << messengerName << ": Can't retrieve channel details for channelId=" << channelId
                << ": response status is " << response.status;
     return std::nullopt;
@@ -327,7 +328,7 @@ std::optional<Channel> ChannelLists::prv_readDetails(const std::string& channelI
   return std::nullopt;
 }
 
-void ChannelLists::prv_listLocalChannels(const SendArgs& args, const JsonArray& elements) {
+void ChannelLists::prv_listElementsLocalChannel(const SendArgs& args, const JsonArray& elements) {
   std::vector<ChannelExternalUri> found;
   forEachObject(elements, [&](const JsonReader& element) {
     const auto uri = element.get("uri").as<ChannelExternalUri>();
@@ -342,7 +343,7 @@ void ChannelLists::prv_listLocalChannels(const SendArgs& args, const JsonArray& 
 }
 
 // The stored ones at once; newer ones follow.
-void ChannelLists::prv_listChannelStats(const SendArgs& args, const JsonArray& elements) {
+void ChannelLists::prv_listElementsChannelStats(const SendArgs& args, const JsonArray& elements) {
   std::vector<data::ChannelStats> found;
   forEachObject(elements, [&](const JsonReader& element) {
     const auto id = element.get("id").asObject();

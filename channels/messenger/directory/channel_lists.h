@@ -40,14 +40,15 @@ class ChannelLists : public yul::Concern<ChannelMessenger> {
 
  private:
   using Elements = yul::json::parser::Array;
-  struct ChannelResults;
+  struct ListElementsForChannelResults;
 
-  void prv_listChannels(const kmxds::SendArgs& args, const Elements& elements);
-  void prv_fetchChannel(const std::string& channelId, std::shared_ptr<ChannelResults> results);
+  void prv_listElementsChannel(const kmxds::SendArgs& args, const Elements& elements);
+  void prv_fetchChannel(const std::string& channelId,
+                        std::shared_ptr<ListElementsForChannelResults> results);
   std::optional<data::Channel> prv_readDetails(const std::string& channelId,
                                                const yul::http::Response& response);
-  void prv_listLocalChannels(const kmxds::SendArgs& args, const Elements& elements);
-  void prv_listChannelStats(const kmxds::SendArgs& args, const Elements& elements);
+  void prv_listElementsLocalChannel(const kmxds::SendArgs& args, const Elements& elements);
+  void prv_listElementsChannelStats(const kmxds::SendArgs& args, const Elements& elements);
 };
 
 }  // namespace kmx::channels

@@ -78,7 +78,7 @@ void ChannelSearch::addSearchQueries(const std::optional<std::string>& listId,
   sendList(core_.ui, listAdd, list::channelSearchQuery, queries, {.id = listId});
 }
 
-void ChannelSearch::searchedChannel(const UiRequest& request) {
+void ChannelSearch::searchChannels(const UiRequest& request) {
   const auto args = argsOf(request);
   const auto fail = [&](const char* text, const std::exception& e, const char* error) {
     YUL_LOG(2) << messengerName << text << inQuotes(*args.id) << ": " << e.what();
@@ -141,7 +141,7 @@ bool ChannelSearch::prv_introduce(const std::string& channelId, const JsonReader
 
 // Subscribers.
 
-void ChannelSearch::searchedChannelSubscriber(const UiRequest& request) {
+void ChannelSearch::requestSubscribers(const UiRequest& request) {
   auto args = argsOf(request);
   args.minId = request.body.getOptionalString("minId");
   try {
@@ -165,7 +165,7 @@ void ChannelSearch::prv_sendSubscribers(SendArgs args, const JsonReader& page) {
   auto position = page.get("start").asUint64();
   for (const auto& element : page.get("subscribers").asArray()) {
     const auto subscriber = element.asObject();
-    results.emplace_back(position++, owner_.reader->userUriOf(subscriber.get("regId").asInt64()),
+    results.emplace_back(position++, owner_.reader->commenterUri(subscriber.get("regId").asInt64()),
                          subscriber.get("displayName").asString(),
                          json::readCommentAvatars(subscriber));
   }

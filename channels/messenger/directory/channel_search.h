@@ -17,8 +17,8 @@ class ChannelSearch : public yul::Concern<ChannelMessenger> {
                         const yul::json::parser::Array& elements);
 
   // id, [cookie], [minId], [limit]
-  void searchedChannel(const core::UiRequest& request);
-  void searchedChannelSubscriber(const core::UiRequest& request);
+  void searchChannels(const core::UiRequest& request);
+  void requestSubscribers(const core::UiRequest& request);
 
  private:
   void prv_sendChannels(kmxds::SendArgs args, const yul::json::parser::Object& page);

@@ -31,7 +31,7 @@ std::vector<FeaturedChannel> FeaturedChannels::prv_load(const char* what) const 
   return {};
 }
 
-bool FeaturedChannels::sendCached(const SendArgs& args) {
+bool FeaturedChannels::sendCachedFeaturedChannels(const SendArgs& args) {
   YUL_LOG(6) << messengerName << ": Sending cached featured channels";
   const auto channels = prv_load("featuredChannels");
   if (channels.empty() && !expiry_) {
@@ -65,7 +65,7 @@ void FeaturedChannels::sendFeaturedPosts(const SendArgs& args) {
   sendList(core_.ui, listAll, list::featuredPost, featured, args);
 }
 
-void FeaturedChannels::listFeaturedPosts(const SendArgs& args, const JsonArray& elements) {
+void FeaturedChannels::listElementsFeaturedPost(const SendArgs& args, const JsonArray& elements) {
   std::vector<ChannelPost> posts;
   forEachObject(elements, [&](const JsonReader& element) {
     const auto postId = element.get("id").asString();
@@ -85,7 +85,7 @@ void FeaturedChannels::listFeaturedPosts(const SendArgs& args, const JsonArray& 
 // Fetching.
 
 void FeaturedChannels::requestFeaturedChannels(const SendArgs& args) {
-  const bool isAnswered = sendCached(args);
+  const bool isAnswered = sendCachedFeaturedChannels(args);
   if (steady_clock::now() < expiry_) return;
   YUL_LOG(6) << messengerName << ": Featured Channel cache expired. Fetching latest featured "
              << "channels";
@@ -98,7 +98,7 @@ void FeaturedChannels::requestFeaturedChannels(const SendArgs& args) {
   const auto onResponse = [=, this](const Response& response) {
     if (!prv_onFeaturedChannelsResponse(response)) return onFailure();
     expiry_ = steady_clock::now() + owner_.options.featuredMinCacheTime;
-    sendCached(args);
+    sendCachedFeaturedChannels(args);
     sendFeaturedPosts(args);
   };
   if (!core_.client.get(core_.client.urlPrefix() + "featuredChannels/" +

@@ -16,9 +16,10 @@ class FeaturedChannels : public yul::Concern<ChannelMessenger> {
 
   void requestFeaturedChannels(const kmxds::SendArgs& args);  // the stored ones, then newer ones
   // False when it holds an empty list back, because none has been fetched yet.
-  bool sendCached(const kmxds::SendArgs& args);
+  bool sendCachedFeaturedChannels(const kmxds::SendArgs& args);
   void sendFeaturedPosts(const kmxds::SendArgs& args);
-  void listFeaturedPosts(const kmxds::SendArgs& args, const yul::json::parser::Array& elements);
+  void listElementsFeaturedPost(const kmxds::SendArgs& args,
+                                const yul::json::parser::Array& elements);
 
  private:
   struct Latest {

@@ -36,8 +36,9 @@ void Recommendations::sendRecommendedChannels(const SendArgs& args) {
   bool areAllRequested = true;
   for (const auto& recommendation : recommendations) {
     const auto& id = recommendation.channelExternalId;
-    if (!core_.client.get(core_.client.channelDetailsPath(id),
-                          [id, this](const auto& response) { prv_onDetails(id, response); })) {
+    if (!core_.client.get(core_.client.channelDetailsPath(id), [id, this](const auto& response) {
+          prv_onRecommendedChannelDetails(id, response);
+        })) {
       YUL_LOG(2) << messengerName << ": Can't request channelId=" << inQuotes(id)
                  << " details for recommended channel";
       areAllRequested = false;
@@ -46,7 +47,8 @@ void Recommendations::sendRecommendedChannels(const SendArgs& args) {
   if (areAllRequested) detailsExpiry_ = now + owner_.options.minRecommendedChannelsCacheTime;
 }
 
-void Recommendations::prv_onDetails(const std::string& channelId, const Response& response) try {
+void Recommendations::prv_onRecommendedChannelDetails(const std::string& channelId,
+                                                      const Response& response) try {
   if (response.status != 200) {
     YUL_LOG(2) << messengerName << ": Can't parse details of channelId=" << inQuotes(channelId)
                << ": " << response.status;
@@ -64,7 +66,7 @@ void Recommendations::prv_onDetails(const std::string& channelId, const Response
   YUL_LOG(2) << messengerName << ": Can't parse details of channel:" << e.what();
 }
 
-void Recommendations::onRecommendationPush(const JsonReader& object) {
+void Recommendations::onChannelRecommendationPush(const JsonReader& object) {
   const auto channelId = object.get("id").asString();
   try {
     Transaction transaction(core_.db.database());
@@ -113,7 +115,7 @@ void Recommendations::channelIgnoreRecommended(const UiRequest& request) {
   }
 }
 
-void Recommendations::remove(const std::string& channelId) {
+void Recommendations::removeRecommendation(const std::string& channelId) {
   std::optional<ChannelExternalUri> dropped;
   if (channelId != kmxChannelExternalId && ChannelRecommendation::exists(core_.db, channelId) &&
       ChannelRecommendation::remove(core_.db, channelId, dropped)) {

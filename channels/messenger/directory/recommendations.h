@@ -12,15 +12,16 @@ class Recommendations : public yul::Concern<ChannelMessenger> {
   void sendRecommendedChannels(const kmxds::SendArgs& args);
   void channelIgnoreRecommended(const core::UiRequest& request);  // channelUri
 
-  void onRecommendationPush(const yul::json::parser::Object& channel);
-  void remove(const std::string& channelId);  // if there is one
+  void onChannelRecommendationPush(const yul::json::parser::Object& channel);
+  void removeRecommendation(const std::string& channelId);  // if there is one
 
   // The service's own channel has a recommendation that is never shown and never removed: it marks
   // that the user was subscribed to it once without asking.
   void markAutoSubscribed();
 
  private:
-  void prv_onDetails(const std::string& channelId, const yul::http::Response& response);
+  void prv_onRecommendedChannelDetails(const std::string& channelId,
+                                       const yul::http::Response& response);
 
   std::chrono::steady_clock::time_point detailsExpiry_;
 };

@@ -43,7 +43,7 @@ ImageUploads::Reading ImageUploads::readImageFile(const std::string& name, const
   return Reading::InvalidPath;
 }
 
-void ImageUploads::upload(Upload upload) {
+void ImageUploads::uploadImage(Upload upload) {
   prv_upload(std::make_shared<Attempt>(Attempt{std::move(upload)}));
 }
 
@@ -94,8 +94,8 @@ void ImageUploads::prv_requestMediaStorageAttributes(const Shared& upload) {
   YUL_LOG(5) << messengerName
              << ": Sending request to refresh media storage attributes for channelId=" << channelId;
   const auto onResponse = [upload, this](const Response& response) {
-    prv_storeAttributes(upload->channelId, response) ? prv_upload(upload)
-                                                     : upload->onFailure(false);
+    prv_onMediaStorageAttributes(upload->channelId, response) ? prv_upload(upload)
+                                                              : upload->onFailure(false);
   };
   if (!core_.client.get(core_.client.channelPath(channelId) + "/mediaStorageAttrs", onResponse)) {
     YUL_LOG(2) << messengerName
@@ -104,7 +104,8 @@ void ImageUploads::prv_requestMediaStorageAttributes(const Shared& upload) {
   }
 }
 
-bool ImageUploads::prv_storeAttributes(const std::string& channelId, const Response& response) try {
+bool ImageUploads::prv_onMediaStorageAttributes(const std::string& channelId,
+                                                const Response& response) try {
   if (response.status != 200) {
     YUL_LOG(2) << messengerName
                << ": Can't retrieve Media Storage Attributes for channelId=" << channelId

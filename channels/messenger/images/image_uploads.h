@@ -29,7 +29,7 @@ class ImageUploads : public yul::Concern<ChannelMessenger> {
     std::function<void(const std::string& publishResult, const std::string& bytes)> onPublished;
     std::function<void(bool isRefused)> onFailure;  // refused: by the store's status, or twice
   };
-  void upload(Upload upload);
+  void uploadImage(Upload upload);
 
  private:
   struct Attempt : Upload {
@@ -39,7 +39,8 @@ class ImageUploads : public yul::Concern<ChannelMessenger> {
 
   void prv_upload(const Shared& upload);
   void prv_requestMediaStorageAttributes(const Shared& upload);
-  bool prv_storeAttributes(const std::string& channelId, const yul::http::Response& response);
+  bool prv_onMediaStorageAttributes(const std::string& channelId,
+                                    const yul::http::Response& response);
   void prv_onUploaded(const Shared& upload, const yul::http::Response& response);
   std::optional<std::string> prv_parseUploadResponse(const std::string& channelId,
                                                      const std::string& entity,

@@ -22,7 +22,7 @@ std::string describe(const std::string& url, std::int64_t contextId, const char*
 
 // Of the posts in a channel.
 
-void PostImages::listPostImages(const SendArgs& args, const JsonArray& elements) {
+void PostImages::listElementsPostImage(const SendArgs& args, const JsonArray& elements) {
   std::vector<PostImage> images;
   const auto take = [&](const JsonReader& element) {
     const auto id = element.get("imageId").asObject();
@@ -53,7 +53,8 @@ bool PostImages::prv_fetch(const PostImage& wanted, const std::string& postExter
   if (!data::ChannelPost::exists(core_.db, postExternalId)) return false;
   YUL_LOG(6) << messengerName << ": Fetching image for cached postId=" << postExternalId;
   if (owner_.images->download(wanted.url, [=, this](const Response& response) {
-        sendOne(core_.ui, listElements, list::postImage, prv_store(wanted, response), args);
+        sendOne(core_.ui, listElements, list::postImage, prv_onPostImageResponse(wanted, response),
+                args);
       })) {
     return true;
   }
@@ -61,7 +62,7 @@ bool PostImages::prv_fetch(const PostImage& wanted, const std::string& postExter
   return false;
 }
 
-PostImage PostImages::prv_store(const PostImage& wanted, const Response& response) {
+PostImage PostImages::prv_onPostImageResponse(const PostImage& wanted, const Response& response) {
   YUL_LOG(5) << messengerName
              << ": Received response to image request for channelUri=" << wanted.channelUri
              << ", sequence=" << wanted.sequence << ", url=" << loggedUrl(wanted.url);

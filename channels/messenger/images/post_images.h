@@ -15,14 +15,15 @@ class PostImages : public yul::Concern<ChannelMessenger> {
   using Concern::Concern;
 
   // Each element has an "imageId": url, and postId with channelUri, or textMessageContextId.
-  void listPostImages(const kmxds::SendArgs& args, const yul::json::parser::Array& elements);
+  void listElementsPostImage(const kmxds::SendArgs& args, const yul::json::parser::Array& elements);
   void listSharedChannelPostImages(const kmxds::SendArgs& args,
                                    const yul::json::parser::Array& elements);  // in a chat
 
  private:
   bool prv_fetch(const data::PostImage& wanted, const std::string& postExternalId,
                  const kmxds::SendArgs& args);
-  data::PostImage prv_store(const data::PostImage& wanted, const yul::http::Response& response);
+  data::PostImage prv_onPostImageResponse(const data::PostImage& wanted,
+                                          const yul::http::Response& response);
   void prv_onSharedChannelPostImageResponse(const std::string& url, std::int64_t contextId,
                                             const kmxds::SendArgs& args,
                                             const yul::http::Response& response);

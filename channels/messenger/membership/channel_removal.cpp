@@ -149,7 +149,7 @@ bool ChannelRemoval::isGone(const Response& response, const std::string& channel
   return response.status == 404 && handleChannelNotFound(response.entity, channelId, cookie);
 }
 
-bool ChannelRemoval::check(const std::string& channelId, const Response& response) {
+bool ChannelRemoval::checkPostResponse(const std::string& channelId, const Response& response) {
   return !isGone(response, channelId) && response.status == 200;
 }
 

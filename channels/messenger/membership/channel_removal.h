@@ -30,7 +30,7 @@ class ChannelRemoval : public yul::Concern<ChannelMessenger> {
   bool isGone(const yul::http::Response& response, const std::string& channelId,
               const Cookie& cookie = {});
   // Built on that: whether an answer is a 200, and what the user interface is told of a failed one.
-  bool check(const std::string& channelId, const yul::http::Response& response);
+  bool checkPostResponse(const std::string& channelId, const yul::http::Response& response);
   const char* failureCode(const std::string& channelId, const yul::http::Response& response);
 
  private:

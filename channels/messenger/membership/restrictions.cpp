@@ -49,7 +49,7 @@ bool Restrictions::unsubscribeIfRestricted(const JsonReader& channel) {
     if (prv_removeFeatured(channelId)) {
       YUL_LOG(6) << messengerName << ": Remove restricted channel from featured  channels. "
                  << "Sending new cached featured channels";
-      owner_.featured->sendCached({});
+      owner_.featured->sendCachedFeaturedChannels({});
     }
     return true;
   } catch (const db_error& e) {
@@ -73,7 +73,7 @@ void Restrictions::recheckRestrictedChannels() {
       if (Channel::exists(core_.db, channelId)) {
         owner_.subscriptions->unsubscribeRestricted(channelId);
       } else {
-        owner_.recommendations->remove(channelId);
+        owner_.recommendations->removeRecommendation(channelId);
       }
     } catch (const db_error& e) {
       YUL_LOG(2) << messengerName
@@ -81,7 +81,7 @@ void Restrictions::recheckRestrictedChannels() {
                  << " is restricted; ignore: " << e.what();
     }
   }
-  if (featuredChanged) owner_.featured->sendCached({});
+  if (featuredChanged) owner_.featured->sendCachedFeaturedChannels({});
 }
 
 bool Restrictions::prv_removeFeatured(const std::string& channelId) {

@@ -213,12 +213,13 @@ void Subscriptions::prv_recordSubscription(const Subscription& subscription,
     fields.id = channel.channelId;
     owner_.images->requestIfNeeded(channel.data);
   }
-  owner_.invitations->acceptAll(channelId);
-  owner_.recommendations->remove(channelId);
+  owner_.invitations->acceptChannelInvitations(channelId);
+  owner_.recommendations->removeRecommendation(channelId);
   if (channelId == kmxChannelExternalId && subscription.reason == Reason::autoSubscribe) {
     owner_.recommendations->markAutoSubscribed();
   }
-  if (data::FeaturedChannel::exists(db, channelId)) owner_.featured->sendCached(client);
+  if (data::FeaturedChannel::exists(db, channelId))
+    owner_.featured->sendCachedFeaturedChannels(client);
   transaction.commit();
 
   if (newOwner) sendOne(core_.ui, listAdd, kmxds::list::user, *newOwner, {.cookie = client.cookie});
@@ -294,7 +295,7 @@ void Subscriptions::prv_onUnsubscribeResponse(const Client& client, const std::s
   }
   if (!data::FeaturedChannel::exists(core_.db, channelId)) return;
   if (client) {
-    owner_.featured->sendCached(*client);
+    owner_.featured->sendCachedFeaturedChannels(*client);
   } else {
     YUL_LOG(5) << messengerName << ": ClientId not provided for channelId=" << inQuotes(channelId)
                << "; featured channel cache will not be sent";

@@ -92,7 +92,7 @@ bool ChannelEditing::prv_onChannelCreated(std::int64_t id, const Text& imagePath
     }
     owner_.removal->reportRemoved(removed);
   } else if (!Channel::update(core_.db, {.id = id, .status = Channel::Status::Created}) ||
-             !owner_.details->apply(details, {.channelDataId = id})) {
+             !owner_.details->applyChannelDetails(details, {.channelDataId = id})) {
     YUL_LOG(2) << messengerName << ": Failed to record creation of channel with id=" << id;
     return false;
   }

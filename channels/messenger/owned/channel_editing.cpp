@@ -25,7 +25,7 @@ bool isOwnAndCreated(const Channel& channel, const char* failure) {
 
 // Changing.
 
-void ChannelEditing::change(const JsonArray& elements) {
+void ChannelEditing::listChangeChannel(const JsonArray& elements) {
   for (const auto& element : elements) {
     std::string channelId;
     try {
@@ -111,7 +111,7 @@ void ChannelEditing::prv_uploadChannelImage(const std::string& channelId, const 
     prv_respondWithError(ChannelExternalUri(channelId), Error::NetworkFailure);
     if (isRefused) owner_.images->discardPendingAvatar(channelId, path);
   };
-  owner_.uploads->upload(
+  owner_.uploads->uploadImage(
       {.channelId = channelId,
        .bytes = std::move(bytes),
        .isChannelImage = true,

@@ -14,7 +14,7 @@ class ChannelEditing : public yul::Concern<ChannelMessenger> {
   using Concern::Concern;
 
   void channelCreate(const core::UiRequest& request);
-  void change(const yul::json::parser::Array& elements);
+  void listChangeChannel(const yul::json::parser::Array& elements);
   void channelRemoveOwned(const core::UiRequest& request);  // channelUri, [cookie]
 
   void onNewOwnedChannelPush(const yul::json::parser::Object& push);  // made on another device

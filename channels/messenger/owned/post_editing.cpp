@@ -111,7 +111,7 @@ void PostEditing::prv_uploadImageOf(const PendingPost& post) {
       prv_failPendingPost(id, Error::NetworkFailure);
     }
   };
-  owner_.uploads->upload(
+  owner_.uploads->uploadImage(
       {.channelId = post.channelExternalId,
        .bytes = std::move(image),
        .crop = post.cropRect(),
@@ -214,7 +214,7 @@ void PostEditing::requestChannelPostUpdate(const UiRequest& request) {
                << ": Successfully uploaded updated image for Post with id=" << edit.postId;
     prv_sendPostUpdate(edit, {text.content, text.title, publishResult});
   };
-  owner_.uploads->upload(
+  owner_.uploads->uploadImage(
       {.channelId = edit.channelId,
        .bytes = std::move(image),
        .hash = imageHash,
@@ -290,7 +290,7 @@ void PostEditing::requestChannelPostDelete(const UiRequest& request) {
         return prv_respondError(edit, failureOf(response, "NetworkFailure"));
       }
     }
-    owner_.posts->removeLocally(edit.channelId, edit.postId, edit.client.cookie);
+    owner_.posts->removePostLocally(edit.channelId, edit.postId, edit.client.cookie);
   };
   const auto url = prv_pathOf(edit, "remove");
   if (url && !core_.client.put(*url + "deleted", "true", onResponse)) {

@@ -60,7 +60,7 @@ PostMarks::PostMarks(ChannelMessenger& owner, const ChannelMessenger::Neighbours
 }
 
 void PostMarks::refreshClientHeader() {
-  clientHeader_.update({.override = core_.client.describeDevice()});
+  clientHeader_.update({.override = core_.client.buildDeviceDescriptor()});
 }
 
 // One of several that the service has counted: it is shown also when it can't be stored.

@@ -113,7 +113,7 @@ Posts::Page Posts::prv_storePage(const std::string& channelId, const ChannelList
       Post::loadSequences(db, channelId, cachedBefore);
     }
   }
-  page.posts = prv_readPosts(
+  page.posts = prv_readPostsResponse(
       channelId, entity, {.isOlderPage = page.isOlder, .newestBefore = newestBefore}, page.args);
   for (const auto& [externalId, sequence] : cachedBefore) {
     if (std::ranges::count(page.posts, externalId, &Post::externalId)) continue;
@@ -130,9 +130,9 @@ Posts::Page Posts::prv_storePage(const std::string& channelId, const ChannelList
 }
 
 // Widens the arguments' bounds to the posts.
-std::vector<Posts::Post> Posts::prv_readPosts(const std::string& channelId,
-                                              const std::string& entity, Reading reading,
-                                              SendArgs& args) {
+std::vector<Posts::Post> Posts::prv_readPostsResponse(const std::string& channelId,
+                                                      const std::string& entity, Reading reading,
+                                                      SendArgs& args) {
   reading.isUpdate = !reading.isOlderPage && prv_isChannelUpdate(channelId);
   std::vector<Post> posts;
   for (const auto& element : JsonArray(entity)) {
@@ -167,7 +167,7 @@ void Posts::refreshPosts(const std::string& channelId) {
 }
 
 void Posts::prv_onRefreshPostsResponse(const std::string& channelId, const Response& response) try {
-  if (!owner_.removal->check(channelId, response)) {
+  if (!owner_.removal->checkPostResponse(channelId, response)) {
     YUL_LOG(2) << messengerName << ": Error fetching posts for channelId=" << inQuotes(channelId)
                << ": " << response;
     return;
@@ -184,7 +184,7 @@ void Posts::prv_onRefreshPostsResponse(const std::string& channelId, const Respo
   }
   Post::setIsNewForChannel(core_.db, channelId, true);
   SendArgs args{.id = uriOf(channelId)};
-  const auto posts = prv_readPosts(channelId, response.entity, {}, args);
+  const auto posts = prv_readPostsResponse(channelId, response.entity, {}, args);
   Post::Removed trimmed;
   Post::enforceCacheLimit(core_.db, channelId, owner_.options.maxCachedPosts, trimmed);
   transaction.commit();

@@ -25,13 +25,13 @@ class Posts : public yul::Concern<ChannelMessenger> {
   void sendRecentPosts(const data::ListRequest& request);
 
   // Single ones (single_posts.cpp): by id, and pushed.
-  void listPosts(const kmxds::SendArgs& args, const yul::json::parser::Array& elements);
+  void listElementsPost(const kmxds::SendArgs& args, const yul::json::parser::Array& elements);
   static std::optional<data::PostKey> keyOfRequested(const std::string& postId);  // logs a bad one
   void processNewPost(const Object& post, bool isPush);
   void processUpdatedPost(const Object& post);
   void processDeletedPost(const Object& post);
-  void removeLocally(const std::string& channelId, const std::string& postId,
-                     const std::optional<std::string>& cookie = {});
+  void removePostLocally(const std::string& channelId, const std::string& postId,
+                         const std::optional<std::string>& cookie = {});
 
   // Reads a post and stores it.
   struct Reading {
@@ -61,8 +61,8 @@ class Posts : public yul::Concern<ChannelMessenger> {
                                   const yul::http::Response& response);
   Page prv_storePage(const std::string& channelId, const ChannelLists::Range& range,
                      const std::string& entity);
-  std::vector<Post> prv_readPosts(const std::string& channelId, const std::string& entity,
-                                  Reading reading, kmxds::SendArgs& args);
+  std::vector<Post> prv_readPostsResponse(const std::string& channelId, const std::string& entity,
+                                          Reading reading, kmxds::SendArgs& args);
   void prv_onRefreshPostsResponse(const std::string& channelId,
                                   const yul::http::Response& response);
   bool prv_onGetPostResponse(const std::string& channelId, const std::string& postId,

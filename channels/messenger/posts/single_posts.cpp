@@ -23,7 +23,7 @@ std::optional<data::PostKey> Posts::keyOfRequested(const std::string& postId) {
   return key;
 }
 
-void Posts::listPosts(const SendArgs& args, const JsonArray& elements) {
+void Posts::listElementsPost(const SendArgs& args, const JsonArray& elements) {
   const auto batch = std::make_shared<ElementBatch>(core_.ui, list::post, args);
   std::vector<Post> found;
   forEachObject(elements, [&](const JsonReader& element) {
@@ -54,7 +54,7 @@ void Posts::listPosts(const SendArgs& args, const JsonArray& elements) {
 
 bool Posts::prv_onGetPostResponse(const std::string& channelId, const std::string& postId,
                                   const ElementBatch& batch, const Response& response) try {
-  if (!owner_.removal->check(channelId, response)) {
+  if (!owner_.removal->checkPostResponse(channelId, response)) {
     YUL_LOG(2) << messengerName << ": Can't get channel post with postId=" << postId
                << " and channelId=" << channelId << ": " << response.status;
     return false;
@@ -141,13 +141,13 @@ void Posts::processDeletedPost(const Object& object) {
   const auto failure =
       ": Can't process push request for deleted post with channelId=" + inQuotes(channelId);
   kmx::data::succeeds(messengerName, failure + ": ", [&] {
-    if (Channel::exists(core_.db, channelId)) return removeLocally(channelId, postId);
+    if (Channel::exists(core_.db, channelId)) return removePostLocally(channelId, postId);
     YUL_LOG(2) << messengerName << failure << " that doesn't exist";
   });
 }
 
-void Posts::removeLocally(const std::string& channelId, const std::string& postId,
-                          const std::optional<std::string>& cookie) {
+void Posts::removePostLocally(const std::string& channelId, const std::string& postId,
+                              const std::optional<std::string>& cookie) {
   const auto key = data::parseSequence(postId);
   if (!key) {
     YUL_LOG(3) << messengerName
@@ -164,8 +164,8 @@ void Posts::removeLocally(const std::string& channelId, const std::string& postI
   owner_.globals->clearHasNewChannelUpdate();
 
   using Type = data::ChannelNotification::Type;
-  owner_.notifications->removeForTarget(channelId, {Type::CommentOnPost, Type::CommentOnComments},
-                                        postId);
+  owner_.notifications->removeNotificationsForTarget(
+      channelId, {Type::CommentOnPost, Type::CommentOnComments}, postId);
   if (Channel::isOwner(core_.db, channelId)) owner_.publisher->refreshStats(channelId);
   owner_.conversations->disableBelow(postId);
   const auto failure =

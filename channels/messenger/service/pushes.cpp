@@ -75,7 +75,7 @@ void Pushes::prv_onRecommendation(const JsonReader& recommendation) {
   } else if (autoSubscribe) {
     owner_.subscriptions->subscribe({channelId, data::ChannelJoinReason::pushedChannel});
   } else {
-    owner_.recommendations->onRecommendationPush(channel);
+    owner_.recommendations->onChannelRecommendationPush(channel);
   }
 }
 

@@ -170,7 +170,7 @@ ChannelData::Fields ServiceReader::readChannelFields(const Object& object,
   return fields;
 }
 
-data::ChannelOwnerProfile ServiceReader::readOwnerProfile(const Object& object) {
+data::ChannelOwnerProfile ServiceReader::readOwnerProfileJson(const Object& object) {
   data::ChannelOwnerProfile profile;
   read(object, "name", profile.name);
   read(object, "businessName", profile.businessName);
@@ -232,7 +232,7 @@ ChannelPost::Fields ServiceReader::readPostUpdate(const Object& object) {
 
 // Comments.
 
-data::ChannelComment::Fields ServiceReader::readComment(const Object& object) const {
+data::ChannelComment::Fields ServiceReader::parseComment(const Object& object) const {
   const auto parentTimePosted = object.getOptionalUint64("parentTimePosted");
   auto parentId = object.getOptionalString("parentId");
   if (parentId && parentTimePosted) parentId = usableId(object, "parentId");
@@ -251,7 +251,7 @@ data::ChannelComment::Fields ServiceReader::readComment(const Object& object) co
   comment.commenterBlocked = object.getOptionalBool("commenterBlocked");
   comment.activeCommentersCount = countOf(object, "activeCommentersCount");
   if (const auto regId = object.getOptionalInt64FromString("regId")) {
-    comment.userUri = userUriOf(*regId);
+    comment.userUri = commenterUri(*regId);
   }
   // A known user has his avatar here.
   if (!comment.userUri || comment.userUri->second()) {
@@ -260,7 +260,7 @@ data::ChannelComment::Fields ServiceReader::readComment(const Object& object) co
   return comment;
 }
 
-protocol::AnyUserUri ServiceReader::userUriOf(std::int64_t registrationId) const try {
+protocol::AnyUserUri ServiceReader::commenterUri(std::int64_t registrationId) const try {
   if (core_.profile->registrationId == registrationId) return protocol::UserUri(0);
   return kmx::data::User(core_.db, {.regId = registrationId}, false).uri();
 } catch (const db_error& e) {

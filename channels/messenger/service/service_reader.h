@@ -37,7 +37,7 @@ class ServiceReader : public yul::Concern<ChannelMessenger> {
   // Without the avatar. What a partial object lacks stays as it is.
   void readChannelJson(const Object& object, bool isPartial,
                        data::ChannelData::Fields& fields) const;
-  static data::ChannelOwnerProfile readOwnerProfile(const Object& object);
+  static data::ChannelOwnerProfile readOwnerProfileJson(const Object& object);
 
   static data::ChannelPost::Fields readPost(const std::string& channelId, const Object& object,
                                             const PostText& defaults = {});
@@ -45,9 +45,9 @@ class ServiceReader : public yul::Concern<ChannelMessenger> {
   static void readPostText(const Object& object, const PostText& defaults,
                            data::ChannelPost::Fields& post);
 
-  data::ChannelComment::Fields readComment(const Object& object) const;
+  data::ChannelComment::Fields parseComment(const Object& object) const;
   // A user that is known here, else by the number.
-  protocol::AnyUserUri userUriOf(std::int64_t registrationId) const;
+  protocol::AnyUserUri commenterUri(std::int64_t registrationId) const;
 };
 
 }  // namespace kmx::channels
