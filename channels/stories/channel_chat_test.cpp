@@ -61,6 +61,23 @@ TEST_F(ChannelChat, AReaderChatsWithTheOwnerAndLeaves) {
   EXPECT_THAT(bob.sql("select 1 from Users where ChannelOwnerPin is not null"), IsEmpty());
 }
 
+TEST_F(ChannelChat, AfterTheOwnerHasLeftHisAddressIsAskedForAgain) {
+  stop(ann, beginChatting());
+  bob.awaitLog("allows starting chat and local user is a subscriber");
+  bob.forget(), ann.forget();
+  write(bob, chat, "still there?");
+  bob.seesIn("message", R"({"status":"Pending"})");
+  ann.seesIn("message", R"({"incoming":true,"message":"still there?"})");
+
+  // There is one chat with a channel, under whatever name it is started.
+  bob.say(
+      R"({"startChannelChat":{"conversationUri":"kmxpim://conversation/c3","invitee":{"userUri":"$"}}})",
+      owner);
+  bob.seesRemoved("conversation", R"({"conversationUri":"$"})", chat);
+  EXPECT_THAT(each("conversationUri", bob.list("conversation")),
+              ElementsAre("kmxpim://conversation/c3"));
+}
+
 TEST_F(ChannelChat, TheChatGoesWithTheChannel) {
   const auto annsChat = beginChatting();
   ann.say(R"({"channelRemoveOwned":{"channelUri":"$"}})", news);
@@ -160,6 +177,8 @@ TEST_F(ChannelChat, AnInvitationIsAcceptedBySubscribing) {
   subscribe(bob, news, "socialInvitation");
   bob.seesIn("channelInvitation", R"({"status":"Accepted"})");
   ann.seesIn("channelInvitation", R"({"id":"$","status":"Accepted"})", id);
+  EXPECT_EQ(ann.element("channelInvitation", fill(R"({"id":"$"})", id))["inviteMessage"], "come");
+  EXPECT_THAT(bob.list("channelInvitation"), SizeIs(1));
 
   invite({&cat});
   for (Phone* phone : {&ann, &cat}) phone->seesIn("channelInvitation", R"({"status":"Accepted"})");

@@ -108,6 +108,10 @@ TEST_F(ChannelComments, WithSuperChatRepliesAreThreads) {
 
   constexpr auto leave =
       R"({"requestListRemove":{"type":"channelConversation","elements":[{"id":"$"}]}})";
+  server.script("PUT /kmxchannels/*/comments/m1", {.status = 500});
+  bob.say(leave, thread);
+  bob.awaitLog("Error removing channel conversation");
+  EXPECT_THAT(bob.list("channelConversation"), SizeIs(1));
   bob.say(leave, thread);
   bob.seesRemoved("channelConversation", R"({"id":"$"})", thread);
   EXPECT_EQ(server.awaitCall("PUT /kmxchannels/*/comments/m1").query["conversation"], "false");
@@ -121,6 +125,24 @@ TEST_F(ChannelComments, WithSuperChatRepliesAreThreads) {
   ann.say(leave, thread);
   ann.seesRemoved("channelConversation", R"({"id":"$"})", thread);
   EXPECT_THAT(server.calls("* /kmxchannels/*"), IsEmpty());
+}
+
+TEST_F(ChannelComments, AThreadIsDisabledWhenItsCommentTurnsOutToBeGone) {
+  useSuperChat();
+  beginWithPost({ann});
+  const auto first = comment(ann, postId, "first");
+  server.script("GET */childComments", {.status = 500});
+  comment(ann, postId, "second", first);
+  ann.awaitLog("Error fetching nested comments");
+
+  server.script("GET */comments/m1", server::jsonReply(R"({"code":1601})", 404));
+  EXPECT_THAT(ann.elements("comment", fill(R"({"channelUri":"$","postId":"$","id":"$"})", news,
+                                           postId, first)),
+              IsEmpty());
+  ann.seesIn("channelConversation", R"({"id":"$","isEnabled":false})", thread);
+  ann.say(R"({"postChannelComment":{"channelUri":"$","postId":"$","content":"x","parentId":"$"}})",
+          news, postId, first);
+  ann.sees(R"({"postChannelCommentError":{"error":"CommentIdInvalid"}})");
 }
 
 TEST_F(ChannelComments, FlaggedPostsReachTheOwnerUntilHeIgnoresThem) {

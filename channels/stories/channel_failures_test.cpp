@@ -198,6 +198,20 @@ const Request requests[] = {
      {auth, network, network, network, network}},
 };
 
+std::vector<std::string> errorsShownOn(Phone& phone) {
+  static const std::regex error(
+      R"x("(error|temporaryError|mostRecentError|failureReason)":"(\w+)")x");
+  std::vector<std::string> found;
+  for (const Json& body : phone.shown("{}")) {
+    const auto text = body.str();
+    std::smatch match;
+    if (text.find("\"after ") == text.npos && std::regex_search(text, match, error)) {
+      found.push_back(match[2]);
+    }
+  }
+  return found;
+}
+
 struct ChannelFailures : ChannelStory, testing::WithParamInterface<Trouble> {
   // A channel of its own for each request, with a post and a comment.
   struct Subject {
@@ -263,21 +277,6 @@ struct ChannelFailures : ChannelStory, testing::WithParamInterface<Trouble> {
     });
   }
 
-  // Those that the screen was shown.
-  std::vector<std::string> errors() {
-    static const std::regex error(
-        R"x("(error|temporaryError|mostRecentError|failureReason)":"(\w+)")x");
-    std::vector<std::string> found;
-    for (const Json& body : ann.shown("{}")) {
-      const auto text = body.str();
-      std::smatch match;
-      if (text.find("\"after ") == text.npos && std::regex_search(text, match, error)) {
-        found.push_back(match[2]);
-      }
-    }
-    return found;
-  }
-
   bool has(const std::string& channelId) {
     return !ann.elements("localChannel", fill(R"({"uri":"$"})", uriOf(channelId))).empty();
   }
@@ -318,11 +317,11 @@ TEST_P(ChannelFailures, TheScreenIsToldWhatItShouldBeAndNothingElse) {
     if (goes) ann.seesRemoved("localChannel", R"({"uri":"$"})", uriOf(id));
     server.release();
     if (!error.empty()) {
-      eventually(error, [&] { return !errors().empty(); });
+      eventually(error, [&] { return !errorsShownOn(ann).empty(); });
       EXPECT_THAT(ann.shown(R"({"$":{}})", request.answer), testing::Not(IsEmpty()));
     }
     awaitService();
-    EXPECT_EQ(errors(), error.empty() ? std::vector<std::string>() : std::vector{error});
+    EXPECT_EQ(errorsShownOn(ann), error.empty() ? std::vector<std::string>() : std::vector{error});
     if (request.role != Stranger) {
       EXPECT_EQ(has(id), !goes);
     }
@@ -368,6 +367,48 @@ TEST_F(ChannelTrouble, EachOfTheServicesCodesHasItsOwnError) {
   }
   bob.seesRemoved("post", R"({"id":"$"})", postId);
   EXPECT_THAT(bob.list("localChannel"), SizeIs(1));
+}
+
+TEST_F(ChannelTrouble, WhatCantSucceedIsRefusedWithoutAskingTheService) {
+  service()->add(ann.ecoId);
+  service()->channels.at(service()->add(bob.ecoId)).subscribers[ann.ecoId] = false;
+  begin({ann});
+  for (int i = 0; i < 2; ++i) ann.seesIn("channel", R"({"displayName":"News"})");
+  const struct {
+    const char *request, *channelId;
+    std::string members, error;
+  } refusals[] = {
+      {"channelSubscribe", "C1", R"("reason":"search")", general},
+      {"channelSubscribe", "C9", R"("reason":"ad","ad":{"adId":"I_9","context":"Banner"})",
+       general},
+      {"channelUnsubscribe", "C9", R"("cookie":"c")", "AlreadyUnsubscribed"},
+      {"channelFavourite", "C1", R"("isFavourite":true)", "NotSubscribed"},
+      {"channelFavourite", "C9", R"("isFavourite":true)", notFound},
+      {"postChannelComment", "C9", R"("postId":"1 p","content":"x")", unknown},
+      {"postChannelComment", "C2", R"("postId":"1 p/..","content":"x")", "PostIdInvalid"},
+      {"postChannelComment", "C2", R"("postId":"1 p","content":"x","parentId":"1 m 2 n;")",
+       "CommentIdInvalid"},
+      {"channelBlockUser", "C1", R"("postId":"1 p","commentId":"m","block":true)", general},
+      {"requestChannelPostDelete", "C9", R"("postId":"1 p")", unknown},
+      {"requestChannelPostUpdate", "C2", R"("postId":"1 p","content":"x")", "ChannelNotOwned"},
+      {"requestChannelPostUpdate", "C1", R"("postId":"p","content":"x")", "PostIdInvalid"},
+      {"requestChannelPostUpdate", "C1", R"("postId":"1 p","content":"x","imagePath":"/dev/zero")",
+       "ImageInvalidPath"}};
+  server.forget();
+  for (const auto& [request, channelId, members, error] : refusals) {
+    ann.say(R"({"$":{"channelUri":"$",$}})", request, uriOf(channelId), Raw{members});
+    ann.settle();
+    EXPECT_EQ(errorsShownOn(ann), std::vector{error}) << request << members;
+    ann.forget();
+  }
+  for (const auto& [members, error] :
+       {std::pair{R"("type":"searchedChannel","id":"none")", "InvalidSearchQuery"},
+        {R"("type":"channelPostComment","id":"none")", "GeneralFailure"},
+        {R"("type":"channelPost","id":"kmxpim://channel/ex/C1","maxId":"p")", "GeneralFailure"}}) {
+    ann.say(R"({"requestSparseElements":{$}})", Raw{members});
+    ann.sees(R"({"sparseElements":{"temporaryError":"$"}})", error);
+  }
+  EXPECT_THAT(server.calls("* /kmxchannels/channels*"), IsEmpty());
 }
 
 TEST_F(ChannelTrouble, ARequestIsRepeatedWhenItsTokenWasRenewedMeanwhile) {

@@ -78,6 +78,17 @@ TEST_F(ChannelOwner, AChannelThatWasPushedBeforeItsAnswerCameIsThereOnce) {
   EXPECT_THAT(each("uri", ann.list("localChannel")), ElementsAre(news));
 }
 
+TEST_F(ChannelOwner, AChannelThatWasMadeElsewhereComesWithTheOwnersProfile) {
+  begin({ann});
+  ann.awaitLog("Channel Owner doesn't exist");
+  service()->push(ann.ecoId, "Channel",
+                  fill(R"({"notificationType":"created","id":"$"})", service()->add(ann.ecoId)));
+  ann.seesIn("channel", R"({"uri":"$","isOwner":true,"displayName":"News"})", news);
+  ann.say(R"({"requestAllLocalChannels":{"cookie":"all"}})");
+  ann.sees(R"({"listElements":{"type":"channel","cookie":"all"}})");
+  ann.seesIn("channel", R"({"uri":"$"})", news);
+}
+
 TEST_F(ChannelOwner, EditsSettingsHoursAndAvatarAndReadersSeeIt) {
   beginWithChannel({ann, bob});
   change(R"("displayName":"Views","subCategoryId":"11","location":{"city":"Ottawa"},
@@ -93,6 +104,13 @@ TEST_F(ChannelOwner, EditsSettingsHoursAndAvatarAndReadersSeeIt) {
     seesAvatar(ann, avatar), seesAvatar(bob, avatar);
   }
   EXPECT_EQ(filesOf(ann) + filesOf(bob), 2u);
+
+  // A download that fails is made again when the channel is asked for.
+  server.script("GET /channelfiles/*", {.status = 500});
+  change(image(picture(ann, "the third one")));
+  bob.awaitLog("Error fetching image for channelId");
+  bob.element("channel", fill(R"({"uri":"$"})", news));
+  seesAvatar(ann, "the third one"), seesAvatar(bob, "the third one");
 
   // Hours that can't be spoil their whole element.
   server.forget();
@@ -128,8 +146,10 @@ TEST_F(ChannelOwner, PostsTextsAndPictures) {
   const std::string url = bob.seesIn("channelPost", R"({"content":"look"})")["images"].at(0)["url"];
   const auto key =
       fill(R"({"imageId":{"url":"$","postId":"$","channelUri":"$"}})", url, postId, news);
+  server.script("GET /channelfiles/*", {.status = 500});
+  EXPECT_EQ(bob.element("postImage", key)["url"], url);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(contentsOf(bob.element("postImage", key)["url"]), "photo");
-  EXPECT_THAT(server.calls("GET /channelfiles/*"), SizeIs(1));
+  EXPECT_THAT(server.calls("GET /channelfiles/*"), SizeIs(2));
 
   // The store's credential has expired.
   server.use<server::ChannelFiles>()->credential = "renewed";

@@ -23,11 +23,14 @@ TEST_F(ChannelReader, SearchesSubscribesAndLeaves) {
   service()->add(ann.ecoId, fill(R"({"displayName":"Tea & News","avatarUrl":"$"})", avatar));
   service()->add(ann.ecoId, R"({"displayName":"Coffee"})");
   addPosts(2);
+  bob.options.settings.core["logThreshold"] = "8";
   begin({bob});
   bob.say(
-      R"({"requestListAdd":{"type":"channelSearchQuery","elements":[{"searchId":"s","query":"a & N"}]}})");
+      R"({"requestListAdd":{"type":"channelSearchQuery","elements":[{"searchId":"s","query":"a & New"}]}})");
   EXPECT_THAT(each("uri", page(bob, "searchedChannel", "s")), ElementsAre(news));
   bob.seesIn("channel", R"({"uri":"$","status":"Remote"})", news);
+  EXPECT_THAT(each("query", bob.list("channelSearchQuery")), ElementsAre("a & New"));
+  EXPECT_THAT(bob.log(), testing::Not(testing::ContainsRegex("(%20|& )New")));
   EXPECT_THAT(each("content", page(bob, "channelPost", news)), ElementsAre("2", "1"));
   EXPECT_EQ(bob.element("channel", fill(R"({"uri":"$"})", uriOf("C2")))["displayName"], "Coffee");
   expectNothingLeft(bob);
@@ -190,6 +193,22 @@ TEST_F(ChannelReader, FeaturedChannelsAreFetchedOnceAndOutliveASubscription) {
   bob.forget();
   bob.say(R"({"refreshFeatured":{}})");
   bob.sees(R"({"listAll":{"type":"featuredPost"}})");
+  expectNothingLeft(bob);
+}
+
+TEST_F(ChannelReader, TheFeaturedListBringsAPostThatWasMissedAndLosesARestrictedChannel) {
+  bob.options.settings.core["channels.featured.maxCachedSize"] = "1";
+  beginWithChannel({bob});
+  const auto other = service()->add(ann.ecoId);
+  service()->featured = {"C1", other};
+  addPosts(1);
+  EXPECT_THAT(each("uri", bob.list("featuredChannel")), ElementsAre(news));
+  bob.seesIn("recentChannelPosts", R"({"content":"1","isNew":true})");
+  bob.seesIn("channel", R"({"uri":"$","hasNewPost":true})", news);
+
+  service()->push(bob.ecoId, "Channel", R"({"id":"C1","blockedCountries":"CA"})");
+  bob.seesRemoved("localChannel", R"({"uri":"$"})", news);
+  EXPECT_THAT(bob.list("featuredChannel"), IsEmpty());
   expectNothingLeft(bob);
 }
 

@@ -87,6 +87,17 @@ TEST_F(ChannelResync, ABadAnswerRemovesNoChannel) {
   EXPECT_THAT(channels(), ElementsAre(uriOf("C2")));
 }
 
+TEST_F(ChannelResync, OfChannelsWhoseDetailsFailOnlyThoseGoThatAreGone) {
+  addSubscribed(), addSubscribed();
+  server.script("GET /kmxchannels/channels/C1", {.status = 500}, server.always);
+  server.script("GET /kmxchannels/channels/C2", server::jsonReply(R"({"code":1001})", 404),
+                server.always);
+  begin({ann});
+  ann.seesRemoved("localChannel", R"({"uri":"$"})", uriOf("C2"));
+  ann.awaitLog("channelId=C1: response status is 500");
+  EXPECT_THAT(channels(), testing::Contains(news));
+}
+
 TEST_F(ChannelResync, AListThatWasUnderWayUndoesNothing) {
   beginWithBoth();
   service()->add(bob.ecoId);
