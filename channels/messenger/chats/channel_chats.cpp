@@ -14,6 +14,7 @@
 #include "protocol/chats/channel_messages.h"
 #include "protocol/chats/text_message.h"
 #include "protocol/contacts/notifications.h"
+#include "runtime/json/logged_json.h"
 #include "store/messages/texts/text_message.h"
 #include "ui_service/users/user_manager.h"
 
@@ -55,9 +56,8 @@ void ChannelChats::startChannelChat(const UiRequest& request) try {
     sendOne(core_.ui, listChange, kmxds::list::conversation, chat);
   }
 } catch (const db_error& e) {
-  YUL_LOG(2) << messengerName
-             << ": Error handling JSON startChannelChat object: " << sizeOf(request.body) << ": "
-             << e.what();
+  YUL_LOG(2) << messengerName << ": Error handling JSON startChannelChat object: "
+             << yul::json::loggedJson(request.body) << ": " << e.what();
 }
 
 void ChannelChats::sendConversationStatus(Conversation& conversation) try {

@@ -10,6 +10,7 @@
 #include "messaging/conversations/texts/sending.h"
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/chats/channel_messages.h"
+#include "runtime/json/logged_json.h"
 #include "store/id_generator.h"
 #include "store/messages/conversations/conversation.h"
 #include "store/messages/texts/text_message.h"
@@ -54,11 +55,12 @@ void ChannelInvitations::prv_inviteToPrivateChannel(Invitation invitation, const
         registrationIds.addNumber(*user.regId);
         invitation.users.push_back(user.uri());
       } catch (const json_error& e) {
-        YUL_LOG(4) << messengerName << ": Invalid userUri=" << entry
+        YUL_LOG(4) << messengerName << ": Invalid userUri=" << yul::json::loggedJson(entry)
                    << " to send a channel invitation for channelId=" << channelId << ": "
                    << e.what() << "; ignoring";
       } catch (const db_error& e) {
-        YUL_LOG(2) << messengerName << ": Failed to send a channel invitation to=" << entry
+        YUL_LOG(2) << messengerName
+                   << ": Failed to send a channel invitation to=" << yul::json::loggedJson(entry)
                    << " for channelId=" << channelId << ": " << e.what() << "; ignoring";
       }
     }

@@ -21,7 +21,7 @@
 #include "channels/store/channel_invitation.h"
 #include "channels/store/conversation.h"
 #include "channels/store/recommendation.h"
-#include "runtime/json/logged_json.h"
+#include "ports/ui/element_keys.h"
 #include "runtime/text/uri.h"
 
 namespace kmx::channels {
@@ -39,32 +39,12 @@ void sendAll(kmxds::MessageSender& ui, const std::string& type, const ListReques
   }
 }
 
-// As forEachObject, for lists whose log names the element: by its place, since it could hold
-// anything.
-void forEachKey(const JsonArray& elements, const std::function<void(const JsonReader&)>& load) {
-  for (const auto& element : elements) {
-    try {
-      load(element.asObject());
-    } catch (const not_found&) {
-      YUL_LOG(5) << messengerName << ": Object not found; ignoring JSON object=" << element.path();
-    } catch (const db_error& e) {
-      YUL_LOG(3) << messengerName
-                 << ": Failed to construct data object from JSON object: " << e.what()
-                 << "; ignoring JSON object=" << element.path();
-    } catch (const json_error& e) {
-      YUL_LOG(3) << messengerName
-                 << ": Failed to interpret JSON array element as Object: " << e.what()
-                 << "; ignoring JSON array element=" << element.path()
-                 << " from array=" << elements.path();
-    }
-  }
-}
-
 template <class Record>
 void sendStored(kmxds::MessageSender& ui, const std::string& type, const ListRequest& request,
                 const JsonArray& elements) {
   std::vector<Record> records;
-  forEachKey(elements, [&](const JsonReader& element) { records.emplace_back(request, element); });
+  kmxds::lookUp(messengerName, elements,
+                [&](const JsonReader& element) { records.emplace_back(request, element); });
   sendList(ui, listElements, type, records,
            {.destination = request.source, .id = request.id, .cookie = request.cookie});
 }
@@ -260,7 +240,7 @@ struct ChannelLists::ListElementsForChannelResults {
 void ChannelLists::prv_listElementsChannel(const SendArgs& args, const JsonArray& elements) {
   const auto results =
       std::make_shared<ListElementsForChannelResults>(ListElementsForChannelResults{args});
-  forEachKey(elements, [&](const JsonReader& element) {
+  kmxds::lookUp(messengerName, elements, [&](const JsonReader& element) {
     const auto uri = element.get("uri").as<protocol::ChannelUri>();
     try {
       results->channels.push_back(uri.first() ? Channel(core_.db, uri.first()->value())

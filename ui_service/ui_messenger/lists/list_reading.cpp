@@ -3,7 +3,8 @@
 #include <unordered_map>
 
 #include "messaging/conversations/texts/typing.h"
-#include "runtime/json/logged_json.h"
+#include "ports/ui/element_keys.h"
+#include "runtime/text/printed.h"
 #include "services/partner_apps/partner_app_manager.h"
 #include "store/apps/app.h"
 #include "store/apps/app_box.h"
@@ -56,34 +57,11 @@ void all(const Reading& reading) {
   if (Record::loadAll(reading.request, records)) reading.answer(ListMessage::listAll, records);
 }
 
-// What isn't there, or can't be read, is left out of the answer.
-void lookUp(const UiMessenger& self, const JsonArray& elements,
-            const std::function<void(const JsonReader& element)>& load) {
-  std::string array;
-  for (const auto& element : elements) {
-    try {
-      load(element.asObject());
-    } catch (const not_found&) {
-      YUL_LOG(5) << self
-                 << ": Object not found; ignoring JSON object=" << yul::json::loggedJson(element);
-    } catch (const DbError& error) {
-      YUL_LOG(3) << self << ": Failed to construct data object from JSON object: " << error.what()
-                 << "; ignoring JSON object=" << yul::json::loggedJson(element);
-    } catch (const JsonError& error) {
-      if (array.empty()) array = yul::json::loggedJson(elements);
-      // Cut, or a long request of bad elements would be logged in its length squared.
-      YUL_LOG(3) << self << ": Failed to interpret JSON array element as Object: " << error.what()
-                 << "; ignoring JSON array element=" << yul::json::loggedJson(element)
-                 << " from array=" << std::string_view(array).substr(0, 1000);
-    }
-  }
-}
-
 template <class Record>
 void byKey(const Reading& reading, const JsonArray& elements) {
   std::vector<Record> records;
-  lookUp(reading.self, elements,
-         [&](const JsonReader& element) { records.emplace_back(reading.request, element); });
+  kmxds::lookUp(yul::string::printed(reading.self), elements,
+                [&](const JsonReader& element) { records.emplace_back(reading.request, element); });
   reading.answer(ListMessage::listElements, records);
 }
 
