@@ -65,6 +65,10 @@ std::string InvitationManager::groupLogName(const std::string& uniqueName) const
   return core_.db.getHashedName(uniqueName, true);
 }
 
+void InvitationManager::onDeliveryNotificationReceived() const {
+  YUL_LOG(6) << logName << "::onDeliveryNotificationReceived";
+}
+
 void InvitationManager::sendSelfPingDatum() {
   YUL_LOG(5) << logName << "::sendSelfPingDatum: sending";
   sendKeyMessage(core_.kgxk, core_.profile.pin, msg::kgxk::OutgoingSelfPingMessage(),

@@ -59,6 +59,7 @@ class InvitationManager {
   InvitationManager& operator=(const InvitationManager&) = delete;
 
   void onMessageReceived(msg::MessageContext& message);  // by the table in key_messages.cpp
+  void onDeliveryNotificationReceived() const;  // the connection settles its messages itself
   void sendSelfPingDatum();
   void sendNackDatum(const std::string& uniqueName, const Pin& to);  // that group isn't here
   // A member has said that it hasn't the group, or has shown that it has.
