@@ -537,6 +537,27 @@ TEST_F(WebClients, AnUnchangedDocumentIsGoodForLonger) {
   EXPECT_EQ(std::filesystem::file_size(c.db.config().vgoodsDirectory + "/attachments"), 4u);
 }
 
+TEST_F(WebClients, TheGoodsServiceSaysWithinBoundsHowOftenItIsAsked) {
+  const std::pair<std::string, const char*> cases[] = {
+      {"90", "5400"}, {"-1", "3600"}, {"999", "7200"}, {"soon", "3600"}};
+  for (const auto& [minutes, seconds] : cases) {
+    Clients c(server);
+    server.script("GET /goods/contentChange",
+                  {.headers = {"X-KMX-Goods-Refresh: " + minutes}, .body = "{}"});
+    c.goods.setContentParameters("a=1"), c.goods.startContentUpdateCheck(), c.settle();
+    EXPECT_EQ(c.db.value("select MinCheckInterval from VirtualGoodsUpdates"), seconds) << minutes;
+  }
+}
+
+TEST_F(WebClients, WhatIsDueWaitsForAToken) {
+  Clients c(server);
+  c.tokens.kmx().reset(false);
+  EXPECT_FALSE(c.bus.requestPin({1}, {}));
+  uploadAvatar(c), c.bus.doRequests(), c.bus.doRequests(), c.settle();
+  EXPECT_EQ(c.db.value(avatarFields), "state 0 service cloud");
+  EXPECT_EQ(server.calls("PUT /avatars/*").size(), 1u);
+}
+
 TEST_F(WebClients, AFailingGoodsServiceIsLeftAlone) {
   Clients c(server);
   for (int i = 0; i < 11; ++i) c.apps.partnerAppAdd("none", "", {}), c.settle();

@@ -219,6 +219,25 @@ TEST_F(Backup, KnownUsersAreCompletedAndBadElementsSkipped) {
   EXPECT_EQ(old.db.value("select count(*) from SystemMessages"), "1");
 }
 
+TEST_F(Backup, WhoIsNoLongerInAChatComesBackAsOneWhoHasLeft) {
+  old.read(chatOf({"a"}));
+  old.read(R"({"users":[{"id":1,"pin":"2b000002"},{"id":2,"pin":"2c"}],"conversations":[
+      {"externalId":"CHAT","users":[{"id":1},{"id":2}],"messages":[
+        {"user":2,"type":"Text","timestamp":1,"externalId":5,"content":"bye"}]}]})");
+  EXPECT_THAT(old.texts(), ElementsAre("1bye", "2a"));
+  EXPECT_THAT(old.document(), testing::AllOf(HasSubstr(R"("conference":true)"),
+                                             HasSubstr(R"({"id":2,"active":false})")));
+}
+
+TEST_F(Backup, ALongDocumentIsWrittenInPieces) {
+  old.read(chatOf(std::vector<std::string>(90, std::string(2000, '\1'))));  // six bytes each
+  std::vector<std::string> pieces;
+  backup::writeDocument(old.db, [&](std::string_view piece) { pieces.emplace_back(piece); });
+  ASSERT_EQ(pieces.size(), 2u);
+  fresh.read(pieces[0] + pieces[1]);
+  EXPECT_TRUE(fresh.texts() == old.texts());
+}
+
 TEST_F(Backup, ADocumentThatIsCutKeepsWhatCameBefore) {
   const std::string document = chatOf({"a", "b", "cut"});
   EXPECT_ANY_THROW(old.read(document.substr(0, document.find("cut"))));

@@ -124,6 +124,9 @@ TEST_F(Files, GoToEachMemberOfAConference) {
   EXPECT_EQ(second["path"].str(), ann.home() / "kmxcore/files" / first / "minutes.txt");
   EXPECT_TRUE(bytesOf(second["path"]) == noise(3 * chunk));
   EXPECT_FALSE(fs::exists(source));
+
+  fails(ann, send(second["path"].str(), R"("ephemeral":{"viewTime":5})"), "GeneralFailure");
+  EXPECT_TRUE(staged(ann).empty());
 }
 
 TEST_F(Files, ASourceGoesOnlyWhenItIsOnItsWay) {

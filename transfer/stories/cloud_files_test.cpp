@@ -119,6 +119,15 @@ TEST_F(Cloud, AnUploadThatIsGivenUpIsNeverOffered) {
   EXPECT_EQ(offer["suggestedFilename"], "c.bin");
   stop(bob, offer["conversationUri"]);
   bob.seesRemoved("fileTransfer", R"({"id":"$"})", offer["id"]);
+
+  // A download that is cancelled leaves no file.
+  server.hold(downloads);
+  send(folder / "c.bin");
+  const std::string id = added(bob)["id"];
+  accept(bob, id, folder / "got");
+  ask(bob, "fileTransferCancel", id);
+  fails(bob, id, "LocalCancel");
+  EXPECT_THAT(namesIn(folder.path()), ElementsAre("a.bin", "b.bin", "c.bin"));
 }
 
 TEST_F(Cloud, NothingWaitsForEver) {
