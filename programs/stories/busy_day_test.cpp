@@ -182,7 +182,10 @@ TEST_F(BusyDay, WithoutAccidentsPilesNothingUp) {
 
 // Of the two levels of errors, and of warnings.
 TEST(AQuietDay, LogsNoComplaintButTheUsualOnes) {
-  constexpr const char* usual[] = {"No OOBE country code"};  // Bob's phone knows none
+  constexpr const char* usual[] = {
+      "No OOBE country code",     // Bob's phone knows none
+      "no QAID token available",  // a request that is due before its token has come
+  };
   World world;
   Phone &ann = world.ann, &bob = world.bob;
   ann.options.country = "CA";
@@ -196,15 +199,17 @@ TEST(AQuietDay, LogsNoComplaintButTheUsualOnes) {
   bob.say(R"({"contactInvitationAccept":{"id":"$"}})", bob.seesIn("pendingContact", "{}")["id"]);
   for (Phone* phone : {&ann, &bob}) phone->seesIn("contact", "{}");
 
-  for (const char* text : {"hello", "hello again"}) {
-    const std::string chat = world.startChat(ann, bob);
+  const std::string chat = world.startChat(ann, bob);
+  for (const bool isRestarted : {false, true}) {
+    if (isRestarted) ann.restart();
+    const char* const text = isRestarted ? "hello again" : "hello";
     ann.say(R"({"textMessage":{"to":["$"],"text":"$"}})", chat, text);
     const Json message = bob.seesIn("message", R"({"message":"$"})", text);
     bob.say(R"({"messageStatus":{"conversationUri":"kmxpim://conversation/$","id":"$",
                                  "status":"Read"}})",
             message["conv"], message["id"]);
     ann.seesIn("message", R"({"status":"Read"})");
-    for (Phone* phone : {&ann, &bob}) phone->pass(), phone->restart();
+    for (Phone* phone : {&ann, &bob}) phone->pass(), phone->settle();
   }
 
   for (Phone* phone : {&ann, &bob}) {
