@@ -208,8 +208,9 @@ void Phone::awaitLog(const std::string& text, std::size_t times) {
 
 std::vector<std::string> Phone::sql(const std::string& statement, const std::string& database) {
   fs::path file = home_ / database;
-  if (!options.databaseKey.empty()) file.replace_extension(".enc");
-  if (!process_) return rowsOf(file, options.databaseKey, statement);
+  const std::string key = file.stem() == "ads" ? "" : options.databaseKey;  // never encrypted
+  if (!key.empty()) file.replace_extension(".enc");
+  if (!process_) return rowsOf(file, key, statement);
   settle();
   const TempDir copy;
   siginfo_t halted;
@@ -220,7 +221,7 @@ std::vector<std::string> Phone::sql(const std::string& statement, const std::str
     fs::copy_file(file.string() + ending, copy / ("db" + ending), missing);
   }
   ::kill(pid(), SIGCONT);
-  return rowsOf(copy / "db", options.databaseKey, statement);
+  return rowsOf(copy / "db", key, statement);
 }
 
 // The log's complaints, and its end, without the loop's chatter.
