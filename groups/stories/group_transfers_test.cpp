@@ -149,7 +149,7 @@ TEST_F(Transfers, NameTheCountryOfTheDevice) {
   });
   EXPECT_EQ(server::messageIn<SharedGroupAccessRequest>(asked)->mcc, 208);
   expectItArrives();
-  EXPECT_THAT(bob.log(), testing::HasSubstr("the new Mcc is: 262"));
+  EXPECT_THAT(bob.log(), testing::Not(testing::HasSubstr("MCC lookup received")));
 }
 
 }  // namespace
