@@ -10,6 +10,7 @@
 #include "groups/sync/invitations/joining.h"
 #include "groups/sync/invitations/received_invitations.h"
 #include "groups/sync/sending/group_sync_sender.h"
+#include "groups/sync/server/code_names.h"
 #include "groups/sync/server/message_sender.h"
 #include "protocol/groups/shared_group_access.h"
 #include "runtime/text/base64.h"
@@ -109,7 +110,7 @@ void Restorer::retryRecoveryStep3(const std::string& serverGroupId) {
 void Restorer::handleRecoveryStep7(const SharedGroupRecoveryResponse& response) {
   const std::string id = response.group ? response.group->groupId : "";
   YUL_LOG(4) << step7 << "(RECOVERY Step 7) Received SharedGroupRecoveryResponse from server:"
-             << " ServerGroupId=" << id << " Result=" << response.resultCode
+             << " ServerGroupId=" << id << " Result=" << proxy::nameOf(response.resultCode)
              << " RequestId=" << response.requestId.value_or(0);
   auto restore = core_.db.getGroupRestore(id);  // the user may have given it up
   if (!restore) {

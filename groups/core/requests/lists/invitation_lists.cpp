@@ -13,9 +13,6 @@ namespace {
 using namespace data;
 using utils::LogPrefix;
 
-constexpr char receivedName[] = "KGX::data::GroupInvitation";
-constexpr char sentName[] = "KGX::data::GroupInvitationSent";
-constexpr char restoreName[] = "KGX::data::GroupRestore";
 constexpr char hiddenReceived[] = "not including restore invite rowId=";
 constexpr char hiddenSent[] = "not including restore or QRCode invite rowId=";
 
@@ -80,13 +77,13 @@ bool load(const ListRequest& in, std::vector<Invitation>& out, const LogPrefix& 
 }  // namespace
 
 bool loadAll(const ListRequest& in, std::vector<GroupInvitation>& out) {
-  return load(in, out, {receivedName, "::loadAll: "},
+  return load(in, out, in.at("::loadAll: "),
               {"couldn't get all received group invitations", hiddenReceived,
                "successfully loaded all received group invitations"});
 }
 
 bool elements(const ListRequest& in, std::vector<GroupInvitation>& out) {
-  constexpr LogPrefix at{receivedName, "::elements: "};
+  const auto at = in.at("::elements: ");
   return load(in, out, at,
               {" couldn't get requested received group invitations", hiddenReceived,
                "successfully loaded requested received group invitations"},
@@ -94,13 +91,13 @@ bool elements(const ListRequest& in, std::vector<GroupInvitation>& out) {
 }
 
 bool loadAll(const ListRequest& in, std::vector<GroupInvitationSent>& out) {
-  return load(in, out, {sentName, "::loadAll: "},
+  return load(in, out, in.at("::loadAll: "),
               {"couldn't get all sent group invitations", hiddenSent,
                "successfully loaded all sent group invitation"});
 }
 
 bool elements(const ListRequest& in, std::vector<GroupInvitationSent>& out) {
-  constexpr LogPrefix at{sentName, "::elements: "};
+  const auto at = in.at("::elements: ");
   return load(in, out, at,
               {"couldn't get requested sent group invitations", hiddenSent,
                "successfully loaded requested sent groupInvitationSents."},
@@ -108,7 +105,7 @@ bool elements(const ListRequest& in, std::vector<GroupInvitationSent>& out) {
 }
 
 bool loadAll(const ListRequest& in, std::vector<GroupRestore>& out) {
-  constexpr LogPrefix at{restoreName, "::loadAll() "};
+  const auto at = in.at("::loadAll() ");
   if (!in.core.backup.restorer->getGroupRestores(out))
     return at.fail("backupManager::getGroupRestores failed.");
   YUL_LOG(6) << at << "Successfully loaded all retryable groupRestores.";
@@ -116,28 +113,27 @@ bool loadAll(const ListRequest& in, std::vector<GroupRestore>& out) {
 }
 
 bool elements(const ListRequest& in, std::vector<GroupRestore>& out) {
-  constexpr LogPrefix at{restoreName, "::elements: "};
+  const auto at = in.at("::elements: ");
   YUL_LOG(6) << at;
   const auto ids = in.keys("restoreStatusId");
   if (!in.core.backup.restorer->getGroupRestores(out)) return at.fail("cannot list groups");
   std::erase_if(out, [&](const GroupRestore& restore) {
     if (std::ranges::count(ids, restore.restoreStatusId)) return false;
-    YUL_LOG(6) << at << restoreName << " is not requested and is being removed from the list.";
+    YUL_LOG(6) << at << at.className << " is not requested and is being removed from the list.";
     return true;
   });
   return true;
 }
 
 bool removeRestore(const ListRequest& in, const JsonObject& element) try {
-  constexpr LogPrefix at{restoreName, "::remove() "};
+  const auto at = in.at("::remove() ");
   const std::string id = element.get("restoreStatusId").asString();
   return in.core.backup.restorer->deleteGroupRestore(id, true) ||
          at.fail("backupManager::deleteGroupRestore failed. ", "groupRestoreStatusId=", id);
 } catch (const yul::json::parser::exception& error) {
   std::string json;
   element.write(json);
-  return LogPrefix{restoreName, "::remove(): "}.fail(error.what(), "; json=", json.size(),
-                                                     " bytes");
+  return in.at("::remove(): ").fail(error.what(), "; json=", json.size(), " bytes");
 }
 
 }  // namespace kgx::core::lists
