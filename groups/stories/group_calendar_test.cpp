@@ -45,6 +45,7 @@ struct Calendars : EitherGroupStory {
 INSTANTIATE_TEST_SUITE_P(, Calendars, Calendars::kinds(), Calendars::nameOf);
 
 TEST_P(Calendars, AnAppointmentIsAddedChangedAndRemoved) {
+  for (Phone* phone : {&ann, &bob}) phone->options.settings.core["logThreshold"] = "8";
   team = meet({ann, bob}, GetParam());
   const std::string uri = add(ann, "dentist", monday, R"(,"location":"town","syncVersion":"7")");
   bob.groups.seesIn(appointments, R"({"uri":"$","location":"town","start":$})", uri, monday);
@@ -68,7 +69,7 @@ TEST_P(Calendars, AnAppointmentIsAddedChangedAndRemoved) {
       EXPECT_THAT(listOn(*phone, type), IsEmpty());
     }
   }
-  EXPECT_THAT(bob.log(), testing::Not(testing::HasSubstr("dentist")));
+  EXPECT_THAT(ann.log() + bob.log(), testing::Not(testing::HasSubstr("dentist")));
 }
 
 TEST_P(Calendars, OneOccurrenceOfASeriesIsMoved) {

@@ -25,6 +25,7 @@ void seesGone(Phone& phone, const Json& picture) {
 
 TEST_P(Pictures, ComeAsAThumbnailAtOnceAndInFullSizeThroughTheStore) {
   if (GetParam() == Plain) hurry({ann});  // the other takes its ordinary time
+  for (Phone* phone : {&ann, &bob}) phone->options.settings.core["logThreshold"] = "8";
   const Group team = meet({ann, bob}, GetParam());
   server.hold(download);
   const Json own = share(ann, team, takePhoto(ann, 1600, 400), "the summit");
