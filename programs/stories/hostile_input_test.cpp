@@ -12,6 +12,7 @@
 #include "protocol/packet.h"
 #include "runtime/text/files.h"
 #include "testing/day/day.h"
+#include "testing/day/secrets.h"
 #include "testing/day/vandal.h"
 
 using namespace testing_support;
@@ -56,7 +57,7 @@ struct BadDay : Day {
   }
 
   static constexpr auto npos = std::string::npos;
-  Vandal vandal{dice};
+  Vandal vandal{dice, {words, passphrase}};
   int inputs = 0;
 };
 
@@ -91,7 +92,14 @@ void suffer(int usualSteps) {
 
 class FromTheScreens : public BadDay {
  public:
-  explicit FromTheScreens(unsigned seed) : BadDay(seed) { dawn(); }
+  explicit FromTheScreens(unsigned seed) : BadDay(seed) {
+    if (seed % 2) ann.options.settings.core["logThreshold"] = "8";
+    dawn();
+  }
+  // A complaint about a request doesn't quote the words in it.
+  ~FromTheScreens() {
+    for (Phone* phone : phones) EXPECT_EQ(Secrets(*this).linesWithOne(*phone), "");
+  }
 
   void strike() {
     Phone& phone = victim();

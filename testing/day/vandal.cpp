@@ -206,7 +206,8 @@ std::string Vandal::prv_scribble(std::string bytes) {
 }
 
 std::string Vandal::prv_trade(std::deque<std::string>& kept, const std::string& value) {
-  if (value.size() < 500 || kept.empty()) kept.push_back(value);
+  const auto isIn = [&](const std::string& secret) { return value.find(secret) != value.npos; };
+  if (value.size() < 500 && std::ranges::none_of(secrets_, isIn)) kept.push_back(value);
   if (kept.size() > 200) kept.pop_front();
   return dice_.oneOf(kept);
 }
