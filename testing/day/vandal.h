@@ -14,7 +14,8 @@ namespace testing_support {
 // absolute path but those that it has met, and moves no value that holds a secret.
 class Vandal {
  public:
-  Vandal(Dice& dice, std::vector<std::string> secrets) : dice_(dice), secrets_(std::move(secrets)) {}
+  Vandal(Dice& dice, std::vector<std::string> secrets)
+      : dice_(dice), secrets_(std::move(secrets)) {}
 
   std::string json(const std::string& text);
   std::string packet(const std::string& bytes);  // of the instant-messaging protocol

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "runtime/json/logged_json.h"
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
@@ -157,7 +158,7 @@ bool FileTransfer::loadMatching(const ListRequest& request, std::vector<FileTran
   std::optional<std::int64_t> groupId;
   std::optional<ConversationUri> uri;
   if (request.criteria) {
-    YUL_LOG(6) << className << ": matching criteria: " << *request.criteria;
+    YUL_LOG(6) << className << ": matching criteria: " << yul::json::loggedJson(*request.criteria);
     groupId = request.criteria->getOptionalInt64FromString("groupId");
     uri = request.criteria->getOptional<ConversationUri>("conversationUri");
   }
