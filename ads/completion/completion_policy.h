@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "ads/configuration/channels_client.h"
 #include "ads/fetching/ad_request.h"
 #include "ads/tracking/ad_tags.h"
@@ -14,7 +16,7 @@ class AdCompletionPolicy : public yul::Concern<Ads> {
  public:
   using Concern::Concern;
 
-  void applyPolicy(std::vector<Ad>& ads, const AdRequest& request);
+  void applyPolicy(std::span<Ad> ads, const AdRequest& request);  // all that it has brought
 
   // The list ids of the other invitations of an invitation's placement, whose place it may take.
   // None, with a tag that says why, when the user has seen one of them.
@@ -40,6 +42,11 @@ class AdCompletionPolicy : public yul::Concern<Ads> {
     Ad::AdTagDetails details;
     std::shared_ptr<AdsResponse> response;
   };
+  // What the log is told, before the error, when the ad is gone or the database fails.
+  struct Mishaps {
+    std::string gone, failed;
+  };
+  static Mishaps prv_mishapsOf(const Ticket& ticket);
 
   // The steps.
   Step prv_advance(Ad& ad, const Ticket& ticket);
@@ -48,6 +55,7 @@ class AdCompletionPolicy : public yul::Concern<Ads> {
   Step prv_image(Ad& ad, const Ticket& ticket);
   Step prv_interstitialImage(Ad& ad, const Ticket& ticket);
   Step prv_setState(Ad& ad, State::type state);
+  Step prv_store(const Ad& ad, const std::string& failure, const std::function<void()>& write);
   Step prv_fail(const Ad& ad, const TagClient::DownloadError& failure);
 
   // What they wait for.
@@ -56,11 +64,13 @@ class AdCompletionPolicy : public yul::Concern<Ads> {
                              std::uint32_t httpStatus);
   Step prv_requestChannelDetails(const Ad& ad, const Ticket& ticket);
   Step prv_onChannelDetails(Ad& ad, const ChannelsClient::Details& details);
-  void prv_resume(const Ticket& ticket, const std::function<Step(Ad&)>& step);
+  void prv_resume(const Ticket& ticket, const Mishaps& mishaps,
+                  const std::function<Step(Ad&)>& step);
 
   // The two ends.
-  void prv_run(const Ticket& ticket, const std::function<Step()>& steps);
+  void prv_run(const Ticket& ticket, const Mishaps& mishaps, const std::function<Step()>& steps);
   Step prv_publish(Ad& ad, const Ticket& ticket);
+  void prv_respondSuccess(const AdsResponse& response);
   void prv_handleAdFailure(const Ticket& ticket);
 };
 

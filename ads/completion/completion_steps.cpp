@@ -1,14 +1,26 @@
 #include "ads/completion/completion_policy.h"
 #include "ads/completion/image_manager.h"
+#include "runtime/http/logged_url.h"
 #include "runtime/log/log.h"
 
 namespace kmxads::ads {
 
 namespace {
+
 using ErrorKind = TagClient::ErrorKind;
 using Policy = AdCompletionPolicy;
+using yul::http::loggedUrl;
 
 constexpr auto logoFile = "sponsor";
+
+// For the log, before the ad's list id.
+std::string cannotSet(const Ad& ad, Ad::CompletionState::type state) {
+  const std::string stateName(nameOf(state));
+  return ad.isDisplay() && state == Ad::CompletionState::Image
+             ? ": Can't set CompletionState " + stateName + " for the display ad with listId="
+             : ": Can not set CompletionState " + stateName + " of the ad listId=";
+}
+
 }  // namespace
 
 Policy::Step Policy::prv_advance(Ad& ad, const Ticket& ticket) {
@@ -28,7 +40,7 @@ Policy::Step Policy::prv_advance(Ad& ad, const Ticket& ticket) {
 
 Policy::Step Policy::prv_sponsorImage(Ad& ad, const Ticket& ticket) {
   if (ad.sponsorLogo) {
-    YUL_LOG(6) << name << "::applyPolicy downloading sponsor image=" << *ad.sponsorLogo
+    YUL_LOG(6) << name << "::applyPolicy downloading sponsor image=" << loggedUrl(*ad.sponsorLogo)
                << ", listId=" << ad.listId;
     if (prv_requestImage(ticket, *ad.sponsorLogo, logoFile)) return Step::Waiting;
     YUL_LOG(3) << name
@@ -68,7 +80,7 @@ Policy::Step Policy::prv_image(Ad& ad, const Ticket& ticket) {
     YUL_LOG(6) << name << "::applyPolicy main panel image not set listId=" << ad.listId;
     return prv_setState(ad, State::InterstitialImage);
   }
-  YUL_LOG(6) << name << "::applyPolicy downloading main panel image=" << *panel.image
+  YUL_LOG(6) << name << "::applyPolicy downloading main panel image=" << loggedUrl(*panel.image)
              << ", listId=" << ad.listId;
   if (prv_requestImage(ticket, *panel.image, panel.name)) return Step::Waiting;
   YUL_LOG(3) << name << ": Can't start request to fetch main panel image for listId=" << ad.listId
@@ -83,22 +95,28 @@ Policy::Step Policy::prv_interstitialImage(Ad& ad, const Ticket& ticket) {
     YUL_LOG(6) << name << "::applyPolicy interstitial image not set listId=" << ad.listId;
     return prv_setState(ad, State::Done);
   }
-  YUL_LOG(6) << name << "::applyPolicy downloading interstitial image=" << *panel->image
+  YUL_LOG(6) << name << "::applyPolicy downloading interstitial image=" << loggedUrl(*panel->image)
              << ", listId=" << ad.listId;
   if (prv_requestImage(ticket, *panel->image, panel->name)) return Step::Waiting;
   YUL_LOG(6) << name
              << ": Can not start request to fetch interstitial image for listId=" << ad.listId
              << "; omitting interstitial image.";
-  panel->updateImage(owner_.db, {});
-  return prv_setState(ad, State::Done);
+  const Step omitted =
+      prv_store(ad, cannotSet(ad, State::Done), [&] { panel->updateImage(owner_.db, {}); });
+  return omitted == Step::Failed ? omitted : prv_setState(ad, State::Done);
 }
 
-Policy::Step Policy::prv_setState(Ad& ad, State::type state) try {
-  ad.update(owner_.db, {.listId = ad.listId, .completionState = state});
+Policy::Step Policy::prv_setState(Ad& ad, State::type state) {
+  return prv_store(ad, cannotSet(ad, state),
+                   [&] { ad.update(owner_.db, {.listId = ad.listId, .completionState = state}); });
+}
+
+Policy::Step Policy::prv_store(const Ad& ad, const std::string& failure,
+                               const std::function<void()>& write) try {
+  write();
   return Step::Advanced;
 } catch (const yul::db::db_error& error) {
-  YUL_LOG(2) << name << ": Can not set CompletionState " << state
-             << " of the ad listId=" << ad.listId << "; dropping ad: " << error.what();
+  YUL_LOG(2) << name << failure << ad.listId << "; dropping ad: " << error.what();
   owner_.tags->trackProcessError(ad.tagDetails(), ProcessStatus::DbError, error.what());
   return Step::Failed;
 }
@@ -112,7 +130,8 @@ bool Policy::prv_requestImage(const Ticket& ticket, const std::string& url,
                               const std::string& imageName) {
   return owner_.images->requestImage(
       url, ticket.listId, imageName, [this, ticket, url](auto result, auto httpStatus) {
-        prv_resume(ticket,
+        YUL_LOG(5) << name << ": Looking up ad for listId=" << ticket.listId;
+        prv_resume(ticket, prv_mishapsOf(ticket),
                    [&](Ad& ad) { return prv_onImageDownloaded(ad, url, result, httpStatus); });
       });
 }
@@ -136,6 +155,8 @@ Policy::Step Policy::prv_onImageDownloaded(Ad& ad, const std::string& url,
   }
   data::Panel* const panel = ad.fullPanel();
   if (!panel) {
+    YUL_LOG(4) << name << ": Unrecognized imageName=" << loggedUrl(url)
+               << " for ad listId=" << ad.listId;
     owner_.tags->trackProcessError(ad.tagDetails(), ProcessStatus::InternalError,
                                    "The image name doesn't match full panel name");
     return Step::Failed;
@@ -150,7 +171,9 @@ Policy::Step Policy::prv_onImageDownloaded(Ad& ad, const std::string& url,
 
 Policy::Step Policy::prv_requestChannelDetails(const Ad& ad, const Ticket& ticket) {
   const auto onDetails = [this, ticket](const ChannelsClient::Details& details) {
-    prv_resume(ticket, [&](Ad& ad) { return prv_onChannelDetails(ad, details); });
+    prv_resume(ticket,
+               {": Ignoring channel details: ", ": Failed to update ad with channel details: "},
+               [&](Ad& ad) { return prv_onChannelDetails(ad, details); });
   };
   if (owner_.channelsClient->requestChannelDetails(ad.channelId, onDetails)) return Step::Waiting;
   YUL_LOG(3) << name << ": Can not start request to fetch channel details for listId=" << ad.listId

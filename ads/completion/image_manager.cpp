@@ -16,12 +16,16 @@ constexpr auto name = "kmxads::ads::AdsImageManager";
 
 AdsImageManager::AdsImageManager(Ads& owner, const Ads::Neighbours& core) : Concern(owner, core) {
   const auto& path = owner.options.imageCertPath;
-  std::error_code missing;
-  if (std::filesystem::is_regular_file(path, missing)) {
-    certificateStore_ = path;
-    YUL_LOG(5) << name << ": using certificate store: " << path;
-  } else {
-    YUL_LOG(5) << name << ": using KMX default certificate store ";
+  try {
+    if (std::filesystem::is_regular_file(path)) {
+      certificateStore_ = path;
+      YUL_LOG(5) << name << ": using certificate store: " << path;
+    } else {
+      YUL_LOG(5) << name << ": using KMX default certificate store ";
+    }
+  } catch (const std::filesystem::filesystem_error& error) {
+    YUL_LOG(5) << name << ": The image certificate store " << path
+               << " doesn't exist. Use KMX default certificate store: " << error.what();
   }
 }
 
@@ -29,15 +33,8 @@ bool AdsImageManager::requestImage(const std::string& url, const std::string& li
                                    const std::string& imageName, Completion completion) {
   const std::string what = "image url=" + yul::http::loggedUrl(url) + ", adListId=" + listId +
                            ", imageName=" + imageName;
-  const auto onImageResponse = [=, this](const yul::http::Response& response) {
-    if (response.status != 200 || response.entity.empty()) {
-      YUL_LOG(4) << name << ": Failed to retrieve " << what
-                 << ". Response status=" << response.status;
-      return completion(failureOf(response), response.status);
-    }
-    YUL_LOG(6) << name << ": Successfully downloaded " << what;
-    const bool written = prv_writeImage(response.entity, listId, imageName);
-    completion(written ? ProcessStatus::Success : ProcessStatus::WriteError, response.status);
+  const auto onResponse = [=, this](const yul::http::Response& response) {
+    completion(prv_onImageResponse(response, listId, imageName, what), response.status);
   };
 
   yul::http::RequestOptions options;
@@ -46,9 +43,23 @@ bool AdsImageManager::requestImage(const std::string& url, const std::string& li
   options.limitResponseSize = true;
   options.verifyTls = owner_.options.ads.verifyCertificate;
   options.caInfo = certificateStore_;
-  if (core_.http.sendRequest(onImageResponse, url, options)) return true;
+  if (core_.http.sendRequest(onResponse, url, options)) return true;
   YUL_LOG(3) << name << ": Can't send GET " << what;
   return false;
+}
+
+ProcessStatus::type AdsImageManager::prv_onImageResponse(const yul::http::Response& response,
+                                                         const std::string& listId,
+                                                         const std::string& imageName,
+                                                         const std::string& what) const {
+  if (response.status != 200 || response.entity.empty()) {
+    YUL_LOG(4) << name << ": Failed to retrieve " << what
+               << ". Response status=" << response.status;
+    return failureOf(response);
+  }
+  YUL_LOG(6) << name << ": Successfully downloaded " << what;
+  return prv_writeImage(response.entity, listId, imageName) ? ProcessStatus::Success
+                                                            : ProcessStatus::WriteError;
 }
 
 bool AdsImageManager::prv_writeImage(const std::string& bytes, const std::string& listId,

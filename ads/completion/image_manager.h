@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ads/engine/engine.h"
+#include "runtime/http/response.h"
 
 namespace kmxads::ads {
 
@@ -17,6 +18,9 @@ class AdsImageManager : public yul::Concern<Ads> {
                     Completion completion);
 
  private:
+  ProcessStatus::type prv_onImageResponse(const yul::http::Response& response,
+                                          const std::string& listId, const std::string& imageName,
+                                          const std::string& what) const;
   bool prv_writeImage(const std::string& bytes, const std::string& listId,
                       const std::string& imageName) const;
 

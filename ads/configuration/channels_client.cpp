@@ -10,10 +10,11 @@
 namespace kmxads::ads {
 namespace {
 
-ChannelsClient::Details readDetails(const yul::http::Response& response) {
+ChannelsClient::Details handleChannelDetails(const yul::http::Response& response) {
   constexpr auto name = ChannelsClient::name;
   if (response.status != 200) {
     YUL_LOG(2) << name << ": Failed to fetch channel details.  Response status=" << response.status;
+    if (response.status) YUL_LOG(2) << name << ": Response=" << response.entity.size() << " bytes";
     return {failureOf(response), response.status};
   }
   try {
@@ -36,7 +37,7 @@ ChannelsClient::Details readDetails(const yul::http::Response& response) {
 bool ChannelsClient::requestChannelDetails(const std::string& channelId,
                                            std::function<void(const Details&)> completion) {
   if (prv_send(
-          {[completion](auto& response) { completion(readDetails(response)); },
+          {[completion](auto& response) { completion(handleChannelDetails(response)); },
            owner_.options.channels.baseUrl + "/channels/" + yul::string::uri::encode(channelId)})) {
     return true;
   }

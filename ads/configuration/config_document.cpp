@@ -50,10 +50,10 @@ void readAdSettings(const JsonReader& object, Fields& f) {
 }
 
 // None for one that is missing or no good.
-OptionalText readTable(const JsonReader& object, const char* key) try {
+OptionalText readBackoffTable(const JsonReader& object, const char* key) try {
   const auto table = object.getOptionalString(key);
   if (table) {
-    readBackoffTable(*table);
+    checkBackoffTable(*table);
   } else {
     YUL_LOG(5) << name << ": " << key << " is not available";
   }
@@ -80,13 +80,21 @@ void readTables(const JsonReader& object, const data::Settings& settings, Fields
     const bool ofPosts = kind == Kind::Post;
     const auto& stored = ofPosts ? settings->postBackoffTables : settings->chatListBackoffTables;
     auto& table = (ofPosts ? fields.postBackoffTables : fields.chatListBackoffTables)[setback];
-    table = readTable(object, key);
+    table = readBackoffTable(object, key);
     if (!table || table == stored[setback]) continue;
     for (const bool prefetch : {false, true}) {
       fields.lanes[*Lane::of(kind, prefetch)].backoff[setback].row = 0;
     }
     for (auto& lane : fields.lanes) lane.nextRequestTime = 0;
   }
+}
+
+// For the log: ", enable = true, …".
+std::string labelled(const JsonReader& object) {
+  std::string text;
+  for (const auto& member : object)
+    member.value.write(text += ", " + std::string(member.key) + " = ");
+  return text;
 }
 
 }  // namespace
@@ -103,6 +111,7 @@ void ChannelsClient::handleConfiguration(const yul::http::Response& response) tr
   if (response.status != 200) {
     YUL_LOG(4) << name
                << ": Failed to fetch KMX configuration.  Response status=" << response.status;
+    if (response.status) YUL_LOG(3) << name << ": Response=" << response.entity.size() << " bytes";
     return;
   }
 
@@ -120,7 +129,8 @@ void ChannelsClient::handleConfiguration(const yul::http::Response& response) tr
   readTables(adSettings, settings, fields);
   YUL_LOG(6) << name
              << ": Got KMX configuration response lastModified = " << *fields.configLastModified
-             << ", ttl = " << *fields.configRequestDelay / 1min << ", adSettings = " << adSettings;
+             << ", ttl = " << *fields.configRequestDelay / 1min << labelled(adSettings)
+             << (*fields.uiSettings ? ", uiSettings = " + **fields.uiSettings : "");
 
   const auto before = globalsOf(settings);
   settings.update(fields);

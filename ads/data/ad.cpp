@@ -25,6 +25,14 @@ bool hasAds(AdsDb& db, Ad::KmxdsType::type kind, Sql condition) {
 
 }  // namespace
 
+Ad::Ad(AdsDb& db, std::int64_t wanted) {
+  removeExpired(db);
+  Query row(db, baseSelect + " where AdId = @id");
+  if (!row.bind("@id", wanted).next())
+    throw not_found("Ad id=" + std::to_string(wanted) + " not found");
+  prv_readRow(db, row);
+}
+
 Ad::Ad(AdsDb& db, const std::string& wanted) {
   removeExpired(db);
   Query row(db, baseSelect + " where ListId = @listId");

@@ -81,6 +81,7 @@ struct Ad {
   // Checks and stores one of the ad server's, with its folder, or nothing. Throws
   // yul::json::parser::exception too.
   Ad(AdsDb& db, const JsonReader& object, const Origin& origin);
+  Ad(AdsDb& db, std::int64_t adId);
   Ad(AdsDb& db, const std::string& listId);
   // After an error the list holds those that were read before.
   static bool loadAll(AdsDb& db, const Criteria& criteria, std::vector<Ad>& ads);
@@ -121,7 +122,9 @@ struct Ad {
   static KmxdsType::type toKmxdsType(ServerType::type type);
   KmxdsType::type kind() const { return toKmxdsType(serverType); }
   bool isDisplay() const;  // it leads to a web page, not to a channel
-  bool isOwnInvite() const { return kind() == KmxdsType::Invite && !wasShared; }
+  bool isInvite() const { return kind() == KmxdsType::Invite; }
+  bool isChatAd() const { return kind() == KmxdsType::ChatList || kind() == KmxdsType::InChat; }
+  bool isOwnInvite() const { return isInvite() && !wasShared; }
   AdTagDetails tagDetails() const;
 
   const Panel& summaryPanel() const { return panels_[summary_]; }
@@ -130,6 +133,9 @@ struct Ad {
   Panel* fullPanel() { return full_ ? &panels_[*full_] : nullptr; }
   const Panel* panel(AdContext::type context) const;  // null without one
 
+  // Where the user interface finds them: at "file://…" once they are stored.
+  OptionalText sponsorImageUri() const { return prv_imageUri(sponsorLogo); }
+  OptionalText imageUri(const Panel& panel) const { return prv_imageUri(panel.image); }
   static std::filesystem::path imageCacheFolder(const AdsDb& db, const std::string& listId);
   static void checkSponsorLogo(const OptionalText& logo);  // throws db_error for a "file://" URI
 

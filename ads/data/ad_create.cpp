@@ -76,7 +76,7 @@ void Ad::prv_readObject(const JsonReader& object) {
 // An ad that waits for a place in a list isn't shown shortly before its end.
 void Ad::prv_setRenderExpiry(Duration defaultBuffer) {
   renderExpiryTime = expiryTime;
-  if (kind() == KmxdsType::Invite || wasShared) return;
+  if (isInvite() || wasShared) return;
   const auto buffer =
       std::chrono::ceil<std::chrono::seconds>(cacheExpiryBuffer.value_or(defaultBuffer)).count();
   if (buffer > expiryTime) {
@@ -133,7 +133,7 @@ void Ad::prv_insertPanels(AdsDb& db, const JsonReader& object) {
   if (const Action* next = summary->action(Action::Type::Next)) {
     full_ = prv_indexOf(next->nextPanelId);
   }
-  if (kind() != KmxdsType::Post && !wasShared) {  // it is shown as a row of a list, with a logo
+  if ((isInvite() || isChatAd()) && !wasShared) {  // it is shown as a row of a list, with a logo
     sponsorLogo = summary->image;
     summary->updateImage(db, {});
   }
@@ -142,10 +142,8 @@ void Ad::prv_insertPanels(AdsDb& db, const JsonReader& object) {
 void Ad::prv_checkPanels() {
   const Panel& summary = summaryPanel();
   const Panel* const full = fullPanel();
-  if (!full && serverType != ServerType::DNAU && serverType != ServerType::CLAU &&
-      serverType != ServerType::DCAU) {
+  if (!full && serverType != ServerType::DNAU && !isChatAd())
     throw Unusable("Full panel id not found");
-  }
   if (isDisplay()) {
     if (!required(summary, Action::Type::Browse, "summary panel").browseUrl && !summary.html) {
       throw Unusable("Browse URL is missing in the summary panel");

@@ -48,7 +48,7 @@ void Ad::toJson(JsonWriter& element) const {
       .add("subType", isDisplay() ? "Display" : "Channel")
       .addOptional("opportunityId", opportunityId)
       .addOptional("sponsorName", sponsorName)
-      .addOptional("sponsorImage", prv_imageUri(sponsorLogo))
+      .addOptional("sponsorImage", sponsorImageUri())
       .addQuoted("creationTime", creationTime)
       .addQuoted("expiryTime", renderExpiryTime)
       .add("isSharable", summaryPanel().action(Type::Share) && !wasShared)
@@ -75,7 +75,7 @@ void Ad::prv_writePanels(JsonWriter& element) const {
   const Panel& summary = summaryPanel();
   element.addOptional("description", summary.description)
       .addOptional("header", summary.header)
-      .addOptional("image", prv_imageUri(summary.image))
+      .addOptional("image", imageUri(summary))
       .addOptional("browseUrl", browseUrl(summary))
       .addOptional("callToAction", summary.callToAction);
   if (summary.html) {
@@ -90,7 +90,7 @@ void Ad::prv_writePanels(JsonWriter& element) const {
     element.addObject("interstitial")
         .addOptional("interstitialDescription", full->description)
         .addOptional("interstitialHeader", full->header)
-        .addOptional("interstitialImage", prv_imageUri(full->image))
+        .addOptional("interstitialImage", imageUri(*full))
         .addOptional("interstitialBrowseUrl", browseUrl(*full))
         .add("callToAction", full->callToAction.value_or(""));
   }

@@ -4,6 +4,7 @@
 
 #include "ads/data/globals.h"
 #include "ads/data/settings.h"
+#include "ads/data/shared_ad.h"
 #include "ads/data/tag_request.h"
 #include "ports/ui/message_sender.h"
 #include "runtime/json/reader.h"
@@ -104,9 +105,18 @@ update Settings set ConfigRequestTime = 9, ConfigLastModified = 'lately';)sql");
 
 TEST_F(AdsDbTest, TheUrlOfALogoIsNoOldPath) {
   open();
-  store({.members = R"("logoUrl":"http://x/logo")"});
+  const Ad ad = store({.members = R"("logoUrl":"http://x/logo")"});
   Ad::updateSponsorLogoPaths(*db);
-  EXPECT_EQ(Ad(*db, "P_1").sponsorLogo, "http://x/logo");
+  EXPECT_EQ(Ad(*db, ad.adId).sponsorLogo, "http://x/logo");
+}
+
+TEST_F(AdsDbTest, ASharedAdIsKeptUntilItIsRemoved) {
+  const auto id = SharedAd{{}, "placement", "order", "sharer", 2}.insert(open());
+  const auto kept = SharedAd::load(*db, id);
+  EXPECT_EQ(std::tie(kept.placementId, kept.orderId, kept.sharerUId, kept.level),
+            std::tuple("placement", "order", "sharer", 2));
+  EXPECT_TRUE(SharedAd::remove(*db, id));
+  EXPECT_THROW(SharedAd::load(*db, id), yul::db::db_error);
 }
 
 TEST_F(AdsDbTest, KnowsWhetherANewInvitationWaits) {

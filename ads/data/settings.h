@@ -77,7 +77,7 @@ struct SettingsColumns {
     std::array<Backoff, Setback::count> backoff{};
   };
   std::array<Pace, Lane::count> lanes{};
-  // As readBackoffTable takes them. In-chat ads go by those of posts.
+  // As checkBackoffTable takes them. In-chat ads go by those of posts.
   std::array<Member<std::string>, Setback::count> postBackoffTables{}, chatListBackoffTables{};
 
   // What the user interface has said of the device.

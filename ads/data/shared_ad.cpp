@@ -17,6 +17,17 @@ std::int64_t SharedAd::insert(AdsDb& db) const {
       .run();
 }
 
+SharedAd SharedAd::load(AdsDb& db, std::int64_t id) {
+  Query row(db,
+            "select Type, PlacementId, OrderId, SharerUId, Level from SharedAds "
+            "where SharedAdId = @id");
+  if (!row.bind("@id", id).next())
+    throw not_found("SharedAd id=" + std::to_string(id) + " not found");
+  SharedAd ad{};
+  row >> ad.type >> ad.placementId >> ad.orderId >> ad.sharerUId >> ad.level;
+  return ad;
+}
+
 bool SharedAd::remove(AdsDb& db, std::int64_t id) {
   return succeeds(className, ": Error removing id=" + std::to_string(id) + ": ", [&] {
     Query(db, "delete from SharedAds where SharedAdId = @id").bind("@id", id).run();

@@ -8,6 +8,7 @@ namespace kmxads::data {
 // list id from the row's.
 struct SharedAd {
   std::int64_t insert(AdsDb& db) const;  // answers an id that is never used again
+  static SharedAd load(AdsDb& db, std::int64_t id);
   static bool remove(AdsDb& db, std::int64_t id);
   // Those that the last run was still fetching won't come: tells the database's listener.
   static void removeAll(AdsDb& db);

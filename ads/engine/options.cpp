@@ -102,7 +102,7 @@ Options::Service readService(const Config& config, const std::string& name) {
 }
 
 void dropIfInvalid(OptionalText& table, const char* name) try {
-  if (table) readBackoffTable(*table);
+  if (table) checkBackoffTable(*table);
 } catch (const yul::json::parser::exception& error) {
   YUL_LOG(5) << "kmxads::ads::Ads: Failed to parse " << name << ": " << error.what();
   table.reset();

@@ -11,7 +11,8 @@ Duration boundedDelay(Duration period) {
   return std::clamp<Duration>(period, std::chrono::minutes(1), std::chrono::years(100));
 }
 
-Duration remainingDelay(std::string_view caller, std::int64_t lastRequestTime, Duration period) {
+Duration remainingDelay(std::string_view caller, std::int64_t lastRequestTime, Duration period,
+                        const char* periodLabel) {
   using yul::os::durationText;
   const Duration time(kmx::data::nowInMilliseconds());
   const Duration since = std::max<Duration>(time - std::chrono::seconds(lastRequestTime), {});
@@ -19,7 +20,7 @@ Duration remainingDelay(std::string_view caller, std::int64_t lastRequestTime, D
   YUL_LOG(6) << caller << ": lastRequestTime = " << lastRequestTime
              << ", now = " << durationText(time)
              << ", timeSinceLastRequest = " << durationText(since)
-             << ", configured successDelay = " << durationText(period)
+             << (periodLabel ? periodLabel + durationText(period) : "")
              << ", delay = " << durationText(delay);
   return delay;
 }

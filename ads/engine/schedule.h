@@ -9,7 +9,9 @@ namespace kmxads::ads {
 // the loop can count.
 Duration boundedDelay(Duration period);
 
-// What is left now of the period that began with the last request. Logs the sums for the caller.
-Duration remainingDelay(std::string_view caller, std::int64_t lastRequestTime, Duration period);
+// What is left now of the period that began with the last request. Logs the sums for the caller,
+// and the period too if it has a label.
+Duration remainingDelay(std::string_view caller, std::int64_t lastRequestTime, Duration period,
+                        const char* periodLabel = nullptr);
 
 }  // namespace kmxads::ads

@@ -130,20 +130,21 @@ bool AdClient::recordSharedAd(data::SharedAd ad, OptionalText& key) {
   });
 }
 
-std::string AdClient::prv_location() const {
+void AdClient::prv_appendLocation(std::string& query) const {
   double latitude, longitude;
-  if (!core_.location(latitude, longitude)) return {};
-  return "&lat=" + coordinate(latitude) + "&lon=" + coordinate(longitude) +
-         "&cellid=" + owner_.settings->gsmCellId.value_or("");
+  if (!core_.location(latitude, longitude)) return;
+  query += "&lat=" + coordinate(latitude) + "&lon=" + coordinate(longitude) +
+           "&cellid=" + owner_.messenger->getCellId();
 }
 
-bool AdClient::prv_send(const AdRequest& request, std::string path, const std::string& query) {
+bool AdClient::prv_send(const AdRequest& request, std::string path, std::string query) {
+  prv_appendLocation(query);
   yul::pavane::QaidDigestClient::Request http{
       .completion = [this, request](auto& response) { prv_onAdResponse(request, response); },
       .clientHeader = owner_.clientHeader.getValue(yul::pavane::ClientHeader::Kind::Ad, now(),
                                                    connectionText(request.connectionType)),
       .path = std::move(path),
-      .query = query + prv_location(),
+      .query = std::move(query),
       .headers = {{"User-Agent", "kmxcore"},
                   {"accept", "application/json"},
                   {"Accept-Language", core_.language()}}};

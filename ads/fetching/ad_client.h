@@ -38,8 +38,8 @@ class AdClient : public yul::Concern<Ads> {
 
   bool prv_isRequestAllowed(bool forSharedAd) const;
   std::string prv_adQuery(const AdRequest& request) const;
-  std::string prv_location() const;
-  bool prv_send(const AdRequest& request, std::string path, const std::string& query);
+  void prv_appendLocation(std::string& query) const;
+  bool prv_send(const AdRequest& request, std::string path, std::string query);
 
   void prv_onAdResponse(AdRequest request, const Response& response);
   Outcome prv_classify(const AdRequest& request, const Response& response);

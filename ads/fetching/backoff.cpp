@@ -9,6 +9,7 @@ namespace {
 
 using data::Lane;
 using data::Setback;
+using Invalid = yul::json::parser::exception;
 
 constexpr auto name = "kmxads::ads::AdClient";
 
@@ -19,19 +20,27 @@ std::string tableName(Lane::type lane, Setback::type setback) {
          (setback == Setback::NotFound ? "TimeSinceNotFoundError" : "TimeSinceLastFailure");
 }
 
-}  // namespace
+struct Row {
+  std::uint32_t minimum, maximum;
+};
 
-std::vector<BackoffRow> readBackoffTable(const std::string& text) {
-  using Invalid = yul::json::parser::exception;
-  std::vector<BackoffRow> rows;
-  for (const auto& element : yul::json::parser::Array(text)) {
+std::vector<Row> readRows(const std::string& table) {
+  std::vector<Row> rows;
+  for (const auto& element : yul::json::parser::Array(table)) {
     const auto pair = element.asArray();
     if (pair.size() != 2) throw Invalid("Expected the size of every second array to be 2");
     rows.push_back({pair.at(0).asUint32(), pair.at(1).asUint32()});
-    if (rows.back().minimum > rows.back().maximum) throw Invalid("Invalid value: min > max");
   }
   if (rows.empty()) throw Invalid("Empty table");
   return rows;
+}
+
+}  // namespace
+
+void checkBackoffTable(const std::string& text) {
+  for (const Row& row : readRows(text)) {
+    if (row.minimum > row.maximum) throw Invalid("Invalid value: min > max");
+  }
 }
 
 Backoff::Backoff(data::Settings& settings) : settings_(settings) {
@@ -47,15 +56,16 @@ Duration Backoff::nextBackoff(Kind kind, bool prefetch, Setback::type setback) {
   if (lane) try {
       const auto& tables = kind == data::Ad::KmxdsType::ChatList ? settings_->chatListBackoffTables
                                                                  : settings_->postBackoffTables;
-      const auto rows = readBackoffTable(tables[setback]);
+      const auto rows = readRows(tables[setback]);
       const auto row = std::min<std::uint32_t>(nextRows_[*lane][setback], rows.size() - 1);
+      if (rows[row].maximum < rows[row].minimum) throw Invalid("min/max values are nonsense");
       std::uniform_int_distribution draw(rows[row].minimum, rows[row].maximum);
       data::Settings::Fields fields;
       fields.lanes[*lane].backoff[setback] = {std::chrono::seconds(draw(yul::random::generator())),
                                               row};
       settings_.update(fields);
       nextRows_[*lane][setback] = row + 1;
-    } catch (const yul::json::parser::exception& error) {
+    } catch (const Invalid& error) {
       YUL_LOG(2) << name << ": Failed to parse " << tableName(*lane, setback) << ": "
                  << error.what();
     } catch (const yul::db::db_error& error) {

@@ -6,10 +6,7 @@ namespace kmxads::ads {
 
 // A back-off table is JSON such as "[[60,120],[3600,3600]]": for each failure in a row the range of
 // seconds from which the wait is drawn. Its last row repeats. Throws yul::json::parser::exception.
-struct BackoffRow {
-  std::uint32_t minimum, maximum;
-};
-std::vector<BackoffRow> readBackoffTable(const std::string& text);
+void checkBackoffTable(const std::string& text);
 
 // How long the ad server is left alone after a failure. Errors are logged.
 class Backoff {

@@ -19,7 +19,8 @@ void InvitationRequester::start() {
   if (std::exchange(started_, true)) return;
   const auto& settings = owner_.settings;
   const Duration delay =
-      remainingDelay(name, settings->inviteRequestTime, settings->invitesRequestSuccessDelay);
+      remainingDelay(name, settings->inviteRequestTime, settings->invitesRequestSuccessDelay,
+                     ", configured successDelay = ");
   core_.loop.schedule([this] { prv_trigger(); }, "trigger invitation ad request try", delay);
   YUL_LOG(5) << name << ": The first invitation ad request try trigger scheduled in "
              << delay.count() / 1000.0;

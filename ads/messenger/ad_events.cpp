@@ -77,7 +77,7 @@ bool AdsMessenger::prv_track(const Ad& ad, AdAction::type action, Ad::AdContext:
 
 // From its first rendering on, an ad in a list stays for its render time.
 void AdsMessenger::prv_applyRenderExpiry(const Ad& ad, Ad::Update& changes) {
-  if (ad.isRendered || ad.kind() == Kind::Invite || ad.wasShared) return;
+  if (ad.isRendered || ad.isInvite() || ad.wasShared) return;
   const std::int64_t time = now();
   if (ad.kind() == Kind::Post) {
     succeeds(name, ": Failed to update last post ad render time: ", [&] {

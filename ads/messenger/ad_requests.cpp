@@ -20,6 +20,7 @@ OptionalText text(std::optional<std::uint32_t> number) {
 }
 
 std::string wordFor(Kind::type kind) { return kind == Kind::Post ? "post" : "chat list"; }
+std::string ignoring(Kind::type kind) { return "; ignore " + wordFor(kind) + " ad request"; }
 
 }  // namespace
 
@@ -80,17 +81,12 @@ void AdsMessenger::prv_requestAd(Kind::type kind, const Request& message) {
   auto refusal = prv_whyNotNow(kind);
   if (!refusal) {
     request.prefetch = body.get("prefetch").asBool();
-    try {
-      refusal = prv_whyNot(kind, request.prefetch);
-    } catch (const yul::db::db_error& error) {
-      YUL_LOG(2) << name << ": Fail to query ad: " << error.what() << "; ignore " << wordFor(kind)
-                 << " ad request";
-      return respondAdRequestError(request, true);
-    }
+    refusal = prv_whyNot(kind, request.prefetch);
   }
+  if (!refusal && request.prefetch) refusal = prv_whyNoPrefetch(kind);
   if (refusal) {
-    YUL_LOG(5) << name << ": " << refusal->reason;
-    return respondAdRequestError(request, refusal->allowClientRetrieveAd);
+    YUL_LOG(refusal->logLevel) << name << ": " << refusal->reason;
+    return respond(request, refusal->allowClientRetrieveAd);
   }
 
   request.batchSize = body.getOptionalUint32("batchSize");
@@ -118,20 +114,28 @@ std::optional<AdsMessenger::Refusal> AdsMessenger::prv_whyNotNow(Kind::type kind
   return {};
 }
 
-std::optional<AdsMessenger::Refusal> AdsMessenger::prv_whyNot(Kind::type kind, bool prefetch) {
-  const data::Settings& settings = owner_.settings;
-  const std::string ignore = "; ignore " + wordFor(kind) + " ad request";
-  const std::int64_t next = settings->lanes[*data::Lane::of(kind, prefetch)].nextRequestTime;
+std::optional<AdsMessenger::Refusal> AdsMessenger::prv_whyNot(Kind::type kind, bool prefetch) try {
+  const std::int64_t next = owner_.settings->lanes[*data::Lane::of(kind, prefetch)].nextRequestTime;
   if (now() < next) {
     return Refusal{true, (prefetch ? "The next prefetch " : "The next non-prefetch ") +
                              wordFor(kind) + " ad request time " + std::to_string(next) +
-                             " hasn't been reached yet" + ignore};
+                             " hasn't been reached yet" + ignoring(kind)};
   }
   Ad::removeExpired(owner_.db);
   if (Ad::hasIncompleteAds(owner_.db, kind)) {
-    return Refusal{false, "A " + wordFor(kind) + " ad is currently being downloaded" + ignore};
+    return Refusal{false,
+                   "A " + wordFor(kind) + " ad is currently being downloaded" + ignoring(kind)};
   }
-  if (!prefetch || (kind == Kind::Post && !settings->enablePostAdPrefetch)) return {};
+  return {};
+} catch (const yul::db::db_error& error) {
+  const std::string failure =
+      kind == Kind::Post ? "Fail to query ad: " : "Fail to query chat list ad in database: ";
+  return Refusal{true, failure + error.what() + ignoring(kind), 2};
+}
+
+std::optional<AdsMessenger::Refusal> AdsMessenger::prv_whyNoPrefetch(Kind::type kind) try {
+  const data::Settings& settings = owner_.settings;
+  if (kind == Kind::Post && !settings->enablePostAdPrefetch) return {};
   const std::chrono::seconds sinceRender(now() - settings->lastPostAdRenderTime);
   if (kind == Kind::Post && sinceRender < settings->minPostAdFetchTimeSinceLastRender) {
     return Refusal{true, "A post ad was recently rendered at " +
@@ -146,6 +150,10 @@ std::optional<AdsMessenger::Refusal> AdsMessenger::prv_whyNot(Kind::type kind, b
             : "An unrendered chat list ad already exists; ignore request to prefetch chat list ad"};
   }
   return {};
+} catch (const yul::db::db_error& error) {
+  const std::string failure =
+      kind == Kind::Post ? "Fail to query ad: " : "Fail to query ad in database: ";
+  return Refusal{true, failure + error.what() + ignoring(kind), 2};
 }
 
 void AdsMessenger::prv_notePostRequest() try {
@@ -168,29 +176,25 @@ void AdsMessenger::onAdRequestFinished(const AdRequest& request, std::optional<D
                          yul::os::durationText(*backoff) + ": "
                    : ": Failed to reset next" + lane + " to 0: ",
            [&] { owner_.backoff->postponeRequests(request.kind, request.prefetch, backoff); });
-  if (!gotAds) respondAdRequestError(request, owner_.settings.isEnabledGlobal());
-}
-
-void AdsMessenger::respondSuccess(const AdRequest& request) { prv_respond(request, "Success", {}); }
-
-void AdsMessenger::respondAdRequestError(const AdRequest& request, bool allowClientRetrieveAd) {
-  prv_respond(request, "Error", allowClientRetrieveAd);
+  if (!gotAds) respond(request, owner_.settings.isEnabledGlobal());
 }
 
 // "requestPostAdSuccess", "requestPostAdError", "requestChatListAdSuccess" or
 // "requestChatListAdError".
-void AdsMessenger::prv_respond(const AdRequest& request, const char* outcome,
-                               std::optional<bool> allowClient) {
+void AdsMessenger::respond(const AdRequest& request, std::optional<bool> allowClientRetrieveAd,
+                           const char* logName, int logLevel) {
   if (!request.sender) return;
-  const std::string message = "request" + std::string(nameOf(request.kind)) + "Ad" + outcome;
+  const std::string message = "request" + std::string(nameOf(request.kind)) +
+                              (allowClientRetrieveAd.has_value() ? "AdError" : "AdSuccess");
   std::string json;
   JsonWriter(json)
       .addObject(message)
-      .addOptional("allowClientRetrieveAd", allowClient)
+      .addOptional("allowClientRetrieveAd", allowClientRetrieveAd)
       .addOptional("opportunityId", request.opportunityId)
       .addOptionalNumber("nextRequestOrdinal", request.requestOrdinal)
       .addOptional("cookie", request.cookie);
-  YUL_LOG(7) << name << ": Responding with " << json << " to clientId=" << *request.sender;
+  YUL_LOG(logLevel) << logName << ": Responding with " << json
+                    << " to clientId=" << *request.sender;
   owner_.ui.sendMessage(json, message, *request.sender);
 }
 

@@ -17,9 +17,12 @@ class AdsMessenger : public yul::Concern<Ads> {
 
   // The end of a request for ads. With ads, its answer waits for their completion.
   void onAdRequestFinished(const AdRequest& request, std::optional<Duration> backoff, bool gotAds);
-  // These answer a request that has a sender. The flag lets him turn to another provider.
-  void respondSuccess(const AdRequest& request);
-  void respondAdRequestError(const AdRequest& request, bool allowClientRetrieveAd);
+  // Answers a request that has a sender: with an error if there is a flag, which lets him turn to
+  // another provider. The caller says under which name and level that is logged.
+  void respond(const AdRequest& request, std::optional<bool> allowClientRetrieveAd,
+               const char* logName = name, int logLevel = 7);
+
+  std::string getCellId() const { return owner_.settings->gsmCellId.value_or(""); }
 
   void sendHasNewInvite(bool value);
   // A protected account has no ads but those that contacts share.
@@ -46,6 +49,7 @@ class AdsMessenger : public yul::Concern<Ads> {
   struct Refusal {
     bool allowClientRetrieveAd;
     std::string reason;
+    int logLevel = 5;
   };
 
   void prv_dispatch(std::string_view message, const Request& request);
@@ -72,8 +76,8 @@ class AdsMessenger : public yul::Concern<Ads> {
   void prv_requestAd(Kind::type kind, const Request& request);
   std::optional<Refusal> prv_whyNotNow(Kind::type kind) const;
   std::optional<Refusal> prv_whyNot(Kind::type kind, bool prefetch);
+  std::optional<Refusal> prv_whyNoPrefetch(Kind::type kind);
   void prv_notePostRequest();
-  void prv_respond(const AdRequest& request, const char* outcome, std::optional<bool> allowClient);
 
   // ad_events.cpp
   void prv_trackAd(const Request& request);
@@ -93,6 +97,7 @@ class AdsMessenger : public yul::Concern<Ads> {
   void prv_trackAdOpportunityComplete(const Request& request);
 
   // host_events.cpp
+  void prv_removeNonSharedAds();
   void prv_makeOffer(const std::string& context);
 
   bool queryInProgress_[Kind::InChat + 1] = {};

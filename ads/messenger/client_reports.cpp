@@ -68,7 +68,9 @@ void AdsMessenger::prv_trackClientAdResponse(const Request& request) {
   }
   const auto httpStatus = decimal<std::uint32_t>(errorCode.value_or("0"));
   if (!httpStatus) {
-    return refuse(", errorCode=" + *errorCode + ". The error code is not a valid number");
+    ad.impressionId.reset();  // the code is named in its place
+    return refuse(", errorCode=" + *errorCode +
+                  ". The error code is not a valid number: " + "no digits, or too many");
   }
   const auto kind = result == ClientAdResult::ImageError ? TagClient::ErrorKind::Image
                                                          : TagClient::ErrorKind::SponsorImage;

@@ -58,6 +58,12 @@ void AdsMessenger::prv_dispatch(std::string_view message, const Request& request
     if (!type || type == route.list) return (this->*route.handle)(request);
   }
   if (type) {
+    // A malformed request is that first, whatever its type.
+    if (message == "requestListMatching") {
+      request.body.get("criteria").asObject();
+    } else if (message != "requestListAll") {
+      request.body.get("elements").asArray();
+    }
     YUL_LOG(4) << name << ": Received " << message << " of unsupported type=" << *type
                << "; ignoring";
   } else {

@@ -14,12 +14,14 @@ void AdsMessenger::onProtectionStateChanged(bool protectionEnabled) {
   if (std::exchange(owner_.settings.protectionEnabled, protectionEnabled) == protectionEnabled) {
     return;
   }
-  if (protectionEnabled) {
-    Ad::removeAll(owner_.db);
-    Ad::removeExpired(owner_.db);
-    YUL_LOG(4) << name << ": Removed all non-shared ads";
-  }
+  if (protectionEnabled) prv_removeNonSharedAds();
   owner_.ui.sendGlobalFlag("adsEnabled", owner_.settings.isEnabledGlobal());
+}
+
+void AdsMessenger::prv_removeNonSharedAds() {
+  Ad::removeAll(owner_.db);
+  Ad::removeExpired(owner_.db);
+  YUL_LOG(4) << name << ": Removed all non-shared ads";
 }
 
 void AdsMessenger::onPushMessage(const JsonReader& document) try {

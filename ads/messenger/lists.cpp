@@ -141,9 +141,12 @@ void AdsMessenger::prv_changeGlobals(const Request& request) {
       YUL_LOG(4) << name << ": Ignoring change for unsupported global \"" << key << '"';
       continue;
     }
-    succeeds(name, ": Failed to update value for global \"hasNewInvite\": ", [&] {
+    try {
       Globals::setHasNewInvite(owner_.db, element.get("value").asBool());
-    });
+    } catch (const yul::db::db_error& error) {
+      YUL_LOG(2) << name << ": Failed to update value for global \"" << key
+                 << "\": " << error.what() << "; ignoring";
+    }
   }
 }
 

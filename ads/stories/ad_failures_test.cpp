@@ -105,6 +105,11 @@ TEST_F(AdFailures, OddAdsAreCompletedAllTheSame) {
   EXPECT_EQ(logoless["sponsorName"], "Shop");
   EXPECT_FALSE(logoless.has("sponsorImage"));
 
+  server.script("GET /kmxchannels/channels/C1", jsonReply(R"({"displayName":"Named"})"));
+  AdText nameless = AdText::sponsored("SPAU", "p3");
+  nameless.members = fill(R"("logoUrl":"$")", image("logo"));
+  EXPECT_EQ(fetch(nameless)["sponsorName"], "Named");
+
   fetch(withPanel("sponsor", image("x")));
   fetch({.panels = fill(R"({"id":"m","imageUrl":"$","actions":[{"id":"open","panel":"m"},
                             {"id":"browse","url":"u"}]})",

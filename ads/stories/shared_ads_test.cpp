@@ -1,3 +1,4 @@
+#include "programs/server/services/messaging/messaging.h"
 #include "programs/server/services/routing.h"
 #include "testing/ad_story.h"
 
@@ -29,6 +30,15 @@ TEST_F(SharedAdStory, AnAdIsSharedInAChatUntilItEnds) {
   EXPECT_EQ(query["level"], "1");
   EXPECT_EQ(query["share"], server.awaitCall("GET /advertising/ads").query["sender"]);
   EXPECT_NE(query["share"], query["sender"]);
+
+  // The relay may repeat itself.
+  const auto sent = server.awaitPacket([](const server::Packet& packet) {
+    return server::carries(packet, yul::yul_im::Message::SharedAdBlob);
+  });
+  server.deliver(bob.pin, {.from = ann.pin, .contentType = sent.contentType, .data = sent.data});
+  bob.awaitLog("Discarding duplicate incoming message");
+  EXPECT_THAT(adsSql(bob, "select seq from sqlite_sequence where name = 'SharedAds'"),
+              ElementsAre("1"));
 
   for (Phone* phone : {&ann, &bob}) {
     server.push(phone->pin, "AD_DATA", R"({"adTermination":{"id":"p1"}})");

@@ -114,7 +114,9 @@ TEST_F(GroupWriting, AStickerIsShownOnceItsPackHasCome) {
   const Json purr = send("purr");
   EXPECT_FALSE(purr.has("stickerId"));
   send("hiss");
+  textsOn(bob, chatOf(bob, team));  // which gives them their places
   server.release();
+  bob.groups.seesIn("groupChat", R"({"messageId":"1","stickerId":"*"})");
   const Json id = bob.groups.seesIn("groupMessage", R"({"messageId":"$","stickerId":"*"})",
                                     purr["messageId"])["stickerId"];
   EXPECT_EQ(bob.element("sticker", fill(R"({"id":"$"})", id))["externalId"], "purr");
@@ -155,6 +157,10 @@ TEST_F(GroupWriting, NoMessageOfABurstIsLostAndNonsenseIsRefused) {
                            {"conv":"$","messageId":"2"})",
                         tag, tag, tag));
   EXPECT_THAT(each("message", page), ElementsAre("1", "2"));
+  const auto byKey = fill(R"({"messageId":"$"})", page.at(0)["messageKey"]);
+  EXPECT_EQ(ann.groups.element("groupMessage", byKey, chat)["message"], "1");
+  EXPECT_EQ(ann.groups.element("groupConversation", fill(R"({"uri":"$"})", chat))["numMessages"],
+            "21");
 }
 
 TEST_F(GroupWriting, WhoJoinsLaterIsShownTheHistoryInItsOrder) {
@@ -167,8 +173,24 @@ TEST_F(GroupWriting, WhoJoinsLaterIsShownTheHistoryInItsOrder) {
   gets(ann, "two");
   recall(ann, chat, write(ann, chat, "oops"));
   write(ann, chat, "three");
+  const std::string group = uriOf(ann, team);
+  ann.groups.say(R"({"groupConversationStart":{"groupUri":"$","name":"Trip"}})", group);
+  ann.groups.say(R"({"groupConversationOptionsEdit":
+                     {"conversationUri":"$","keepMessagesFor":"1 week"}})",
+                 ann.groups.seesIn("groupConversation", R"({"name":"Trip"})")["uri"]);
+  startList(ann, team, "Empty");
+  const auto now = std::time(nullptr);
+  ann.groups.say(R"({"requestListAdd":{"type":"groupCalendarAppointment","id":"$","elements":[
+                     {"start":$,"end":$,"subject":"past"},{"start":$,"end":$,"subject":"next"}]}})",
+                 group, now - 3000000, now - 2990000, now + 9000, now + 9900);
+  bob.groups.seesIn("groupEventsUpcoming", R"({"subject":"next"})");
 
   join(ann, team, cat);
+  cat.groups.seesIn("groupConversation", R"({"keepMessagesFor":"1 week"})");
+  seesList(cat, "Empty");
+  cat.groups.seesIn("groupEventsUpcoming", R"({"subject":"next"})");
+  EXPECT_THAT(each("subject", cat.groups.list("groupCalendarAppointment", uriOf(cat, team))),
+              ElementsAre("next"));
   eventually("the history", [&] { return rows(cat, "select Key from Chats").size() == 3; });
   cat.groups.seesIn("groupChat", R"({"messageId":"2","message":"two","type":"Quote"})");  // unasked
   cat.groups.seesIn("groupConversation", R"({"latestMessage":"three","isUpdated":false})");

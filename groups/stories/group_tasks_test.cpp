@@ -29,6 +29,8 @@ TEST_P(GroupTasks, ATaskIsCreatedCompletedDeletedAndRestored) {
               details + fill(R"(,"assignedToContactUri":"$")", memberOf(ann, team, bob)));
   const Json task = seesTask(bob, details + R"(,"itemName":"secret milk","isUpdated":true)");
   EXPECT_EQ(task["creatorUri"], memberOf(bob, team, ann));
+  EXPECT_EQ(bob.groups.element("groupListItem", fill(R"({"itemId":"$"})", id), theirs)["category"],
+            "food");
   const auto assignee = fill(R"({"uri":"$"})", task["assignedToContactUri"]);
   EXPECT_EQ(bob.groups.element("groupContact", assignee)["pin"], bob.pin);
   bob.groups.seesIn("groupList", R"({"latestItemId":"$","isListUpdated":true})", id);
@@ -75,8 +77,10 @@ TEST_P(GroupTasks, AListIsDiscussedPassedOnAndDeleted) {
   const std::string ours = startList(ann, team, "Shop"), theirs = seesList(bob, "Shop");
   addTask(bob, theirs, "milk");
   for (const char* text : {" \t", " a secret remark ", "another"}) discuss(ann, ours, text);
-  bob.groups.seesIn("groupListComment", R"({"message":"another","senderUri":"$"})",
-                    memberOf(bob, team, ann));
+  const Json comment = bob.groups.seesIn(
+      "groupListComment", R"({"message":"another","senderUri":"$"})", memberOf(bob, team, ann));
+  const auto byKey = fill(R"({"messageId":"$"})", comment["messageId"]);
+  EXPECT_EQ(bob.groups.element("groupListComment", byKey, theirs)["message"], "another");
   bob.groups.seesIn("groupList", R"({"isListCommentsUpdated":true})");
 
   join(ann, team, cat);

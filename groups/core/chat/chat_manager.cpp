@@ -60,13 +60,12 @@ ChatManager::Message ChatManager::parseChatMessage(const Conversation& conversat
 
 ChatManager::Message ChatManager::parseRecord(const Conversation& conversation,
                                               const database::Record& record, bool hasContext,
-                                              const utils::Uri& sender) try {
+                                              const utils::Uri& sender, const char* operation) try {
   const auto context = prv_context(conversation, true, sender);
   return hasContext ? data::GroupContextMessage::fromRecord(record, context)
                     : GroupMessage::fromRecord(record, context);
 } catch (const yul::db::db_error& error) {
-  YUL_LOG(3) << logName
-             << "::parseRecord: Unable to get GroupMessage from Record: " << error.what();
+  YUL_LOG(3) << logName << operation << "Unable to get GroupMessage from Record: " << error.what();
   return nullptr;
 }
 

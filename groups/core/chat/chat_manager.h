@@ -53,7 +53,7 @@ class ChatManager {
   Message parseChatMessage(const Conversation& conversation, const database::ChatRecord& row,
                            bool withOrderId = false);
   Message parseRecord(const Conversation& conversation, const database::Record& record,
-                      bool hasContext, const utils::Uri& sender);
+                      bool hasContext, const utils::Uri& sender, const char* operation);
   bool isOwn(const database::ChatRecord& row) const;
   static database::ChatRecord makeRow(const Conversation& conversation,
                                       const database::Record& record,

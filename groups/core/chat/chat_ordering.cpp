@@ -72,7 +72,7 @@ void ChatOrdering::prv_sendMoved(const Conversation& conversation, std::uint64_t
 
 void ChatOrdering::prv_sortUnsortedChatMessages(const Conversation& conversation) {
   constexpr char operation[] = "::sortUnsortedChatMessages: ";
-  const std::uint64_t last = core_.db.sortUnsortedChatMessages(conversation.id());
+  const std::uint64_t last = core_.db.sortUnsortedChatMessages(conversation.id()).value_or(0);
   if (!last) {
     YUL_LOG(6) << logName << operation << "No sort needed convId=" << conversation.id();
     return;
@@ -100,8 +100,10 @@ bool ChatOrdering::forceChatResort() {
   YUL_LOG(5) << logName << operation;
   std::string value;
   if (!core_.db.getSpecialRecord(special_records::forceChatResort, value)) return true;
-  core_.db.deleteSpecialRecord(special_records::forceChatResort);
-  for (const auto& conversation : core_.conversations.listAllConversations()) {
+  std::vector<Conversation> all;
+  if (core_.conversations.listAllConversations(all))
+    core_.db.deleteSpecialRecord(special_records::forceChatResort);
+  for (const auto& conversation : all) {
     if (markForResort(conversation, utils::nowMs())) continue;
     YUL_LOG(2) << logName << operation
                << "Couldn't write Sort record to db for conversation for groupId"
@@ -113,9 +115,10 @@ bool ChatOrdering::forceChatResort() {
 // One at a time.
 bool ChatOrdering::startupResortConversations() {
   YUL_LOG(5) << logName << "::startupResortConversations: ";
+  std::vector<Conversation> all;
+  core_.conversations.listAllConversations(all);
   return std::ranges::none_of(
-      core_.conversations.listAllConversations(),
-      [this](const Conversation& each) { return resortConversationIfNecessary(each.uri()); });
+      all, [this](const Conversation& each) { return resortConversationIfNecessary(each.uri()); });
 }
 
 // Listing

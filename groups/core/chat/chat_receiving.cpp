@@ -30,6 +30,7 @@ using database::ChatRecord;
 
 constexpr auto& logName = ChatManager::logName;
 constexpr char receiving[] = "::handleIncomingChatMessage: ";
+constexpr char placing[] = "::prv_handleIncomingMessage: ";
 
 constexpr std::chrono::seconds sortDelay{10};  // for the rest of a history to come
 
@@ -58,7 +59,7 @@ bool ChatReceiving::handleIncomingChatMessage(const sync::ReceivedRecord& in) {
   if (stored && !prv_replaces(in, *stored)) return true;
 
   auto message = owner_.parseRecord(*conversation, record, in.table.starts_with(tables::contexts),
-                                    core_.contacts.getContactURI(in.groupId, record));
+                                    core_.contacts.getContactURI(in.groupId, record), receiving);
   if (!message) return false;
   ChatRecord row = ChatManager::makeRow(*conversation, record, *message);
   row.hidden = stored && stored->hidden;
@@ -68,19 +69,7 @@ bool ChatReceiving::handleIncomingChatMessage(const sync::ReceivedRecord& in) {
   }
   if (stored) owner_.deleteChatPicture(in.groupId, *stored);
   prv_takePicture(*conversation, *message);
-
-  const bool showNow = !row.hidden && prv_isInOrder(*conversation, *message);
-  core_.typing.cleanupImtList(conversation->uri(), record.pinAuthor, !showNow);
-  core_.emitter.conversationEvent(metrics::Emitter::Event::ChatMessage, record.pinAuthor.text(),
-                                  in.groupId, group->isProtected(), group->displayName(),
-                                  conversation->name(), record.key, row.message);
-  if (showNow) {
-    core_.uris.add({in.messageId, "conversationUri", conversation->uri()});
-    prv_showMessage(*conversation, std::move(message), stored.has_value());
-    prv_noteMessage(*group, *conversation, row);
-  } else if (!row.hidden) {
-    prv_showLater(*conversation, record.time);
-  }
+  prv_handleIncomingMessage(in, *group, *conversation, row, std::move(message), stored.has_value());
   return true;
 }
 
@@ -155,6 +144,26 @@ bool ChatReceiving::prv_handleIncomingPhotoMessage(const Conversation& conversat
   return true;
 }
 
+void ChatReceiving::prv_handleIncomingMessage(const sync::ReceivedRecord& in,
+                                              const data::Group& group, Conversation& conversation,
+                                              const ChatRecord& row, ChatManager::Message message,
+                                              bool isUpdate) {
+  YUL_LOG(6) << logName << placing;
+  const bool showNow = !row.hidden && prv_isInOrder(conversation, *message);
+  if (row.authorPin != Pin())
+    core_.typing.cleanupImtList(conversation.uri(), row.authorPin, !showNow);
+  core_.emitter.conversationEvent(metrics::Emitter::Event::ChatMessage, row.authorPin.text(),
+                                  group.id(), group.isProtected(), group.displayName(),
+                                  conversation.name(), row.key, row.message);
+  if (showNow) {
+    core_.uris.add({in.messageId, "conversationUri", conversation.uri()});
+    prv_showMessage(conversation, std::move(message), isUpdate);
+    prv_noteMessage(group, conversation, row);
+  } else if (!row.hidden) {
+    prv_showLater(conversation, row.time);
+  }
+}
+
 bool ChatReceiving::prv_isInOrder(const Conversation& conversation, const GroupMessage& message) {
   const std::uint64_t time = message.common.timestamp;
   return message.getKind() == MessageKind::StateChange ||
@@ -189,13 +198,12 @@ void ChatReceiving::prv_noteMessage(const data::Group& group, Conversation& conv
 }
 
 void ChatReceiving::prv_showLater(const Conversation& conversation, std::uint64_t time) {
-  constexpr char operation[] = "::prv_handleIncomingMessage: ";
   owner_.ordering->markForResort(conversation, time);
   std::string uri = conversation.uri();
   if (std::ranges::count(staleConversations_, uri)) return;
-  YUL_LOG(7) << logName << operation << uri << " needs to be resorted";
+  YUL_LOG(7) << logName << placing << uri << " needs to be resorted";
   if (staleConversations_.empty()) {
-    YUL_LOG(7) << logName << operation << "schedule next listAll to reorder chats";
+    YUL_LOG(7) << logName << placing << "schedule next listAll to reorder chats";
     core_.loop.schedule([this] { prv_refreshStaleConversations(); }, "ChatManager_sortChats",
                         sortDelay);
   }

@@ -23,6 +23,9 @@ class ChatReceiving : public yul::Concern<ChatManager> {
   bool prv_replaces(const sync::ReceivedRecord& in, const database::ChatRecord& stored);
   void prv_takePicture(const Conversation& conversation, const data::GroupMessage& message);
   bool prv_handleIncomingPhotoMessage(const Conversation& conversation, std::uint64_t time);
+  void prv_handleIncomingMessage(const sync::ReceivedRecord& in, const data::Group& group,
+                                 Conversation& conversation, const database::ChatRecord& row,
+                                 ChatManager::Message message, bool isUpdate);
   bool prv_isInOrder(const Conversation& conversation, const data::GroupMessage& message);
   void prv_showMessage(const Conversation& conversation, ChatManager::Message message,
                        bool isUpdate);

@@ -69,8 +69,11 @@ bool ChatSending::handleAddChatMessageRequest(const std::string& conversationUri
     YUL_LOG(2) << logPrefix << "error: Unable to find group conversation table";
     return false;
   }
-  const auto group = core_.conversations.getGroup(*conversation);
-  if (!group) return false;
+  const auto group = core_.db.readGroup(conversation->groupId());
+  if (!group) {
+    YUL_LOG(2) << logPrefix << "error: Unable to load group " << conversation->groupId();
+    return false;
+  }
 
   Common common = prv_makeCommon(*group, *conversation, text);
   const auto type = body ? body->getOptionalString("type") : std::nullopt;
@@ -168,8 +171,9 @@ bool ChatSending::prv_storeAndSend(const Group& group, const Conversation& conve
                                    const GroupMessage& message) try {
   const auto row = message.toChatRecord(conversation.id(), core_.profile.registrationId);
   if (!core_.db.writeChatRecord(row, false)) {
-    YUL_LOG(2) << logPrefix
-               << (row.contextData ? "Error saving context message" : "Error saving text message");
+    YUL_LOG(row.contextData ? 6 : 2)
+        << logPrefix
+        << (row.contextData ? "Error saving context message" : "Error saving text message");
     owner_.deleteChatPicture(group.id(), row);
     return false;
   }

@@ -20,7 +20,7 @@ using data::MessageKind;
 using database::Record;
 
 constexpr auto& logName = ChatManager::logName;
-constexpr char changing[] = "::handleStateChangeRequest: ";
+constexpr utils::LogPrefix changing{logName, "::handleStateChangeRequest: "};
 
 }  // namespace
 
@@ -28,21 +28,17 @@ bool ChatStateChanges::handleStateChangeRequest(const std::string& conversationU
                                                 const std::string& key, const std::string& text,
                                                 Record::State::type state,
                                                 const protocol::Request& request) {
-  YUL_LOG(6) << logName << changing << "conversationUri: " << conversationUri
-             << ", messageKey: " << key << ", message: " << text.size() << " bytes";
-  const auto refuse = [](const std::string& reason) {
-    YUL_LOG(2) << logName << changing << reason;
-    return false;
-  };
+  YUL_LOG(6) << changing << "conversationUri: " << conversationUri << ", messageKey: " << key
+             << ", message: " << text.size() << " bytes";
   const auto conversation = core_.conversations.getConversation(conversationUri);
-  if (!conversation) return refuse("error: Unable to find group conversation table");
+  if (!conversation) return changing.fail("error: Unable to find group conversation table");
   auto row = core_.db.getChatRecord(conversation->id(), key);
-  if (!row) return refuse("error: Unable to load record " + key);
+  if (!row) return changing.fail("error: Unable to load record ", key);
   const bool isRecall = state == Record::State::Recalled;
   if (isRecall && !owner_.isOwn(*row))
-    return refuse("error: Unable to recall other member's records");
+    return changing.fail("error: Unable to recall other member's records");
   auto message = owner_.parseChatMessage(*conversation, *row);
-  if (!message) return refuse("error: Unable to parse Chat Message");
+  if (!message) return changing.fail("error: Unable to parse Chat Message");
 
   const bool isPhoto = row->type == MessageKind::GalleryPhoto;
   if (isPhoto) message = std::make_unique<data::GroupMessage>(message->common);
@@ -79,7 +75,7 @@ bool ChatStateChanges::prv_recall(const data::GroupConversation& conversation,
     queue.add(contexts, std::move(blank), sync::OpType::Send);
   }
   if (row.type == MessageKind::GalleryPhoto) {
-    YUL_LOG(6) << logName << changing << "delete picture Record key=" << row.time;
+    YUL_LOG(6) << changing << "delete picture Record key=" << row.time;
     queue.addKey(tables::pictures, std::to_string(row.time));
   }
   queue.add(tables::messagesOf(conversation.name()), change.toTextRecord(), sync::OpType::Send);
@@ -92,21 +88,20 @@ bool ChatStateChanges::prv_recall(const data::GroupConversation& conversation,
   core_.db.writeChatRecord(changed, true);  // the members have it, whatever comes of this
   return true;
 } catch (const sync::exception& error) {
-  YUL_LOG(2) << logName << changing << error.what();
-  return false;
+  return changing.fail(error.what());
 }
 
 bool ChatStateChanges::handleClearConversationRequest(const std::string& conversationUri,
                                                       std::uint64_t before) {
+  constexpr utils::LogPrefix at{logName, "::handleClearConversationRequest: "};
   auto conversation = core_.conversations.getConversation(conversationUri);
-  if (!conversation) {
-    YUL_LOG(2) << logName << "::handleClearConversationRequest: Cannot find conversation";
+  if (!conversation) return at.fail("Cannot find conversation");
+  const auto group = core_.conversations.getGroup(*conversation, at);
+  // Only what has a place can be hidden.
+  if (!group || !core_.db.sortUnsortedChatMessages(conversation->id()) ||
+      !core_.db.hideChatRecords(conversation->id(), before)) {
     return false;
   }
-  const auto group = core_.conversations.getGroup(*conversation);
-  if (!group) return false;
-  core_.db.sortUnsortedChatMessages(conversation->id());
-  core_.db.hideChatRecords(conversation->id(), before);
   core_.conversations.loadLatestMsg(*conversation);
   core_.notifications.removeConversationSplat(*group, *conversation);
   core_.conversations.sendConversation(*conversation);

@@ -16,6 +16,7 @@ using data::MessageKind;
 using database::Record;
 
 constexpr auto& logName = ChatManager::logName;
+constexpr char upgrading[] = "::upgradeChatTable: ";
 constexpr auto& flag = special_records::upgradeChatsTable;  // holds the last conversation's id
 
 }  // namespace
@@ -23,8 +24,9 @@ constexpr auto& flag = special_records::upgradeChatsTable;  // holds the last co
 void ChatsTableUpgrade::upgradeChatsTable() {
   YUL_LOG(5) << logName << "::upgradeChatsTable: ";
   if (std::string last; !core_.db.getSpecialRecord(flag, last)) return;
-  auto all = core_.conversations.listAllConversations();
-  if (all.empty()) core_.db.deleteSpecialRecord(flag);
+  std::vector<Conversation> all;
+  if (core_.conversations.listAllConversations(all) && all.empty())
+    core_.db.deleteSpecialRecord(flag);
   for (auto& conversation : all)
     yul::guarded(logName, [&] { prv_upgradeChatTable(conversation, true); });
 }
@@ -35,7 +37,8 @@ bool ChatsTableUpgrade::startupUpgradeChatsTable() {
   YUL_LOG(5) << logName << operation;
   std::string last;
   if (!core_.db.getSpecialRecord(flag, last)) return true;
-  auto all = core_.conversations.listAllConversations();
+  std::vector<Conversation> all;
+  const bool isWhole = core_.conversations.listAllConversations(all);
   const auto previous =
       std::ranges::find(all, utils::toNumberOr<std::uint32_t>(last, 0), &Conversation::id);
   if (previous != all.end()) std::rotate(all.begin(), previous + 1, all.end());
@@ -44,7 +47,7 @@ bool ChatsTableUpgrade::startupUpgradeChatsTable() {
            core_.db.tableExists(each.groupId(), tables::messagesOf(each.name()));
   });
   if (next == all.end()) {
-    if (stuck_.empty()) core_.db.deleteSpecialRecord(flag);
+    if (isWhole && stuck_.empty()) core_.db.deleteSpecialRecord(flag);
     return true;
   }
   YUL_LOG(5) << logName << operation << "Migrating conversationId=" << next->id();
@@ -70,8 +73,7 @@ bool ChatsTableUpgrade::prv_upgradeChatTable(Conversation& conversation, bool fi
   if (records.empty() && !firstBatch) {
     for (const std::uint32_t table : {old.messages, old.contexts, old.order}) {
       if (!table || core_.db.deleteGroupTable(groupId, table)) continue;
-      YUL_LOG(3) << logName << "::upgradeChatTable: unable to delete conversation in group "
-                 << groupId;
+      YUL_LOG(3) << logName << upgrading << "unable to delete conversation in group " << groupId;
       break;
     }
   }
@@ -90,8 +92,8 @@ bool ChatsTableUpgrade::prv_moveRecords(const Conversation& conversation, const 
   bool moved = false;
   yul::db::Transaction transaction(core_.db.database());
   for (const auto& [record, orderId] : records) {
-    const auto message =
-        owner_.parseRecord(conversation, record, record.type() == Record::Type::ByteArray, {});
+    const auto message = owner_.parseRecord(
+        conversation, record, record.type() == Record::Type::ByteArray, {}, upgrading);
     if (!message) continue;
     auto row = ChatManager::makeRow(conversation, record, *message);
     row.orderId = orderId;

@@ -2,6 +2,7 @@
 
 #include "groups/common/record_names.h"
 #include "groups/core/chat/chat_ordering.h"
+#include "groups/core/chat/chat_state_changes.h"
 #include "groups/core/chat/chats_table_upgrade.h"
 #include "groups/core/conversations/conversation_upgrades.h"
 #include "groups/core/conversations/message_expiry.h"
@@ -10,6 +11,7 @@
 #include "groups/core/tasks/task_lists.h"
 #include "testing/groups_circle.h"
 #include "testing/hex.h"
+#include "testing/sqlite.h"
 
 using testing::ElementsAre;
 using testing_support::Circle;
@@ -56,6 +58,10 @@ Texts listed(TestEngine& engine, const std::string& chat = "C") {
   return texts;
 }
 
+void run(TestEngine& engine, const std::string& sql) {
+  testing_support::run(engine->db.database(), sql);
+}
+
 struct GroupChatRules : testing::Test, Circle {
   GroupChatRules() : Circle(true) {}
   void spinUntil(const std::function<bool()>& condition) {
@@ -70,20 +76,20 @@ TEST_F(GroupChatRules, ARecallWinsInAnyOrderOfItsRecords) {
   recall.common.timestamp += 2;
   recall.common.state = Record::State::Recalled;
   // Which of the two is next; each order once with the contents first, once with the texts.
-  int order[] = {0, 0, 1, 1}, run = 0;
+  int order[] = {0, 0, 1, 1}, round = 0;
   do {
-    const std::string chat = std::to_string(++run);
+    const std::string chat = std::to_string(++round);
     bool begun[2] = {};
     for (const int which : order) {
       const data::GroupMessage& message =
           which ? static_cast<const data::GroupMessage&>(recall) : quote;
-      const bool isContent = std::exchange(begun[which], true) == run % 2;
+      const bool isContent = std::exchange(begun[which], true) == round % 2;
       tell(ann, bob,
            {isContent ? RecordMessage{tables::contextsOf(chat), message.toRecord()}
                       : RecordMessage{tables::messagesOf(chat), message.toTextRecord()}});
     }
-    EXPECT_THAT(listed(bob, chat), ElementsAre("9 gone")) << run;
-  } while (run % 2 || std::next_permutation(std::begin(order), std::end(order)));
+    EXPECT_THAT(listed(bob, chat), ElementsAre("9 gone")) << round;
+  } while (round % 2 || std::next_permutation(std::begin(order), std::end(order)));
 }
 
 TEST_F(GroupChatRules, NobodyChangesAnothersMessageAndNonsenseChangesNothing) {
@@ -116,6 +122,44 @@ TEST_F(GroupChatRules, OneTimerGoesThroughAllConversations) {
   EXPECT_THAT(listed(bob), ElementsAre("1 stays"));
   EXPECT_THAT(listed(bob, "D"), ElementsAre("6 ", "1 new"));
   EXPECT_LT(bob.shown.size(), 12u);
+}
+
+TEST_F(GroupChatRules, AFailureOfTheDatabaseIsNotTakenForSuccessOrEmptiness) {
+  tell(ann, bob, {text(by(ann, now - 2 * day, "old")), text(by(ann, now, "new"))});
+  EXPECT_THAT(listed(bob), ElementsAre("1 old", "1 new"));
+  auto chat = bob->conversations.getConversation(groupId, "C").value();
+  run(bob,
+      "create trigger Jam before update of Hidden on Chats "
+      "begin select raise(abort, 'jammed'); end");
+  bob.shown.clear();
+  EXPECT_FALSE(bob->chats.stateChanges->handleClearConversationRequest(chat.uri(), now + day));
+  EXPECT_THAT(bob.shown, testing::IsEmpty());
+
+  // The notice would take the place of the message that can't be read.
+  run(bob, "update Chats set State = -1 where Message = 'new'");
+  chat.setTtl(day);
+  chat.recalculateNextExpiry();
+  bob->conversations.expiry->deleteExpiredMessages(chat, now);
+  EXPECT_THAT(testing_support::column(bob->db.database(), "select Message from Chats"),
+              ElementsAre("new"));
+}
+
+TEST_F(GroupChatRules, OldDatabasesGetTheirOrderAndLatestMessages) {
+  const auto tag = data::GroupConversation::constructConversationTag(bob->db, groupId, "C");
+  tell(ann, bob, {text(by(ann, now - 2, "first")), text(by(ann, now - 1, "second"))});
+  run(bob, "update Chats set OrderId = 5 - OrderId");
+  for (const char* flag :
+       {special_records::forceChatResort, special_records::upgradeConversationsMessages}) {
+    bob->db.setSpecialRecord(flag, "1");
+  }
+  bob->chats.ordering->forceChatResort();
+  while (!bob->chats.ordering->startupResortConversations()) continue;
+  run(bob, "update Conversations set LatestMessage = null");
+  bob.restart();
+  const auto chat = bob->conversations.getConversation(groupId, "C").value();
+  EXPECT_EQ(chat.tag(), tag);
+  EXPECT_EQ(chat.row().latestMessage, "second");
+  EXPECT_THAT(listed(bob), ElementsAre("1 first", "1 second"));
 }
 
 TEST_F(GroupChatRules, TheProfileShortensTheLifeOfProtectedMessages) {
@@ -156,6 +200,10 @@ TEST_F(GroupChatRules, MessagesOfOldVersionsMoveIntoTheTableOfChats) {
 
   bob->conversations.upgrades->upgradeConvTtl();
   EXPECT_EQ(*db.getRecord(groupId, "~Metadata:IM:C", keys::ttl)->text(), "9a7ec800");
+  run(bob,
+      "update Conversations set LatestMessageId = '" + keys::message(now + 119, ann.pin) + "'");
+  bob->chats.upgrade->upgradeChatsTable();
+  EXPECT_THAT(listed(bob), ElementsAre("1 119"));
   while (!bob->chats.upgrade->startupUpgradeChatsTable()) continue;
   EXPECT_THAT(listed(bob), ElementsAre("5 118", "1 119", "5 120"));
   EXPECT_EQ(db.getTableSize(groupId, "Context:C"), 1u);  // what can't be read waits

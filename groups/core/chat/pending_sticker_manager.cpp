@@ -55,9 +55,22 @@ void PendingStickerManager::setInternalStickerId(std::uint32_t conversationId,
   YUL_LOG(6) << logName << "::prv_setInternalStickerId: add pending stickerPackName=" << pack
              << ", conversationUri " << conversationUri
              << ", groupMessageId=" << message.common.recordKey;
-  Chat& chat = pending_[pack][sticker][conversationUri];
+  prv_pushBack(pack, sticker, conversationId, conversationUri, message.common.recordKey);
+}
+
+void PendingStickerManager::prv_pushBack(const std::string& pack, const std::string& sticker,
+                                         std::uint32_t conversationId,
+                                         const std::string& conversationUri,
+                                         const std::string& key) {
+  auto& stickers = pending_[pack];
+  YUL_LOG(6) << "KGX::core::PendingStickerManager::push_back: "
+             << (stickers.empty()              ? "insert new StickerChatsList for sticker pack: "
+                 : !stickers.contains(sticker) ? "new PendingSticker for stickerPackName: "
+                                               : "new Chat for stickerPackName: ")
+             << pack << ", stickerName=" << sticker;
+  Chat& chat = stickers[sticker][conversationUri];
   chat.conversationId = conversationId;
-  chat.messages.add(message.common.recordKey);
+  chat.messages.add(key);
 }
 
 void PendingStickerManager::stickerPackReady(const std::string& packId) {

@@ -31,6 +31,9 @@ class PendingStickerManager : public yul::Concern<ChatManager> {
 
   std::int64_t prv_getInternalStickerId(const std::string& pack, const std::string& sticker,
                                         bool fetch);
+  void prv_pushBack(const std::string& pack, const std::string& sticker,
+                    std::uint32_t conversationId, const std::string& conversationUri,
+                    const std::string& key);
   void prv_announce(const std::string& conversationUri, const Chat& chat, std::int64_t id);
 
   std::map<std::string, std::map<std::string, Chats>> pending_;  // by pack and sticker

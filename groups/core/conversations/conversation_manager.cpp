@@ -77,7 +77,7 @@ bool ConversationManager::listConversations(std::uint32_t groupId,
     return false;
   }
   std::vector<database::ConversationData> rows;
-  core_.db.readConversations(rows, groupId, labels);
+  if (!core_.db.readConversations(rows, groupId, labels)) return false;
   const auto count = labels.empty() ? rows.size() : core_.db.countConversationsInGroup(groupId);
   for (auto& row : rows) {
     conversations.push_back(prv_load(*group, std::move(row), count > 1 && group->isAdmin()));
@@ -86,17 +86,17 @@ bool ConversationManager::listConversations(std::uint32_t groupId,
   return true;
 }
 
-std::vector<Conversation> ConversationManager::listAllConversations() {
+bool ConversationManager::listAllConversations(std::vector<Conversation>& conversations) {
   std::vector<std::uint32_t> groupIds;
-  core_.db.readGroupIds(groupIds);
-  std::vector<Conversation> all;
-  for (const auto groupId : groupIds) listConversations(groupId, all);
-  return all;
+  bool isWhole = core_.db.readGroupIds(groupIds);
+  for (const auto groupId : groupIds) isWhole &= listConversations(groupId, conversations);
+  return isWhole;
 }
 
-std::optional<Group> ConversationManager::getGroup(const Conversation& conversation) {
+std::optional<Group> ConversationManager::getGroup(const Conversation& conversation,
+                                                   const utils::LogPrefix& at) {
   auto group = core_.db.readGroup(conversation.groupId());
-  if (!group) YUL_LOG(2) << logName << ": unable to find group with id " << conversation.groupId();
+  if (!group) at.fail("unable to find group with id ", conversation.groupId());
   return group;
 }
 
@@ -192,7 +192,7 @@ bool ConversationManager::handleDeleteConversationRequest(const std::string& uri
     YUL_LOG(6) << logName << operation << "uri=" << uri;
     return false;
   }
-  const auto group = getGroup(*conversation);
+  const auto group = core_.db.readGroup(conversation->groupId());
   if (!group) return false;
   if (!conversation->canDelete()) {
     YUL_LOG(3) << logName << operation << "not allowed to delete conversation";
@@ -203,7 +203,7 @@ bool ConversationManager::handleDeleteConversationRequest(const std::string& uri
   return core_.syncSender.processRecord(group->id(), metadataOf(conversation->name()),
                                         Record(keys::epoch, utils::toString(epoch)),
                                         sync::OpType::Send, To::AllMembers) &&
-         prv_removeConversation(*group, *conversation);
+         prv_deleteConversation(*group, *conversation);
 }
 
 bool ConversationManager::handleIncomingDeleteConversationMessage(const sync::ReceivedRecord& in) {
@@ -226,7 +226,7 @@ bool ConversationManager::handleIncomingDeleteConversationMessage(const sync::Re
     // A count that fails is 0 too, and must not cost the later messages.
     std::vector<database::ChatRecord> later;
     return core_.db.getChatRecordsAfter(later, conversation->id(), epoch) &&
-           prv_removeConversation(*group, *conversation);
+           prv_deleteConversation(*group, *conversation);
   }
 
   loadLatestMsg(*conversation);
@@ -238,7 +238,7 @@ bool ConversationManager::handleIncomingDeleteConversationMessage(const sync::Re
   return true;
 }
 
-bool ConversationManager::prv_removeConversation(const Group& group,
+bool ConversationManager::prv_deleteConversation(const Group& group,
                                                  const Conversation& conversation) {
   const auto failed = [&](const char* what) {
     YUL_LOG(2) << logName << "::prv_deleteConversation: unable to delete conversation " << what
@@ -271,7 +271,7 @@ bool ConversationManager::handleEditConversationOptionsRequest(
     const std::string& uri, Conversation::KeepMessagesFor keepMessagesFor) {
   constexpr char operation[] = "::handleEditConversationOptionsRequest: ";
   auto conversation = getConversation(uri);
-  const auto group = conversation ? getGroup(*conversation) : std::nullopt;
+  const auto group = conversation ? core_.db.readGroup(conversation->groupId()) : std::nullopt;
   if (!group) return false;
   if (conversation->ttlIndex() == keepMessagesFor) return true;
   YUL_LOG(7) << logName << operation << "keepMessagesFor=" << keepMessagesFor;

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "groups/common/log_prefix.h"
 #include "groups/core/conversations/group_conversation.h"
 #include "groups/core/group/group.h"
 #include "groups/core/ui/request.h"
@@ -68,8 +69,9 @@ class ConversationManager {
   void sendConversationChange(const Conversation& conversation, Conversation::Update update);
   void sendConversation(const Conversation& conversation);  // the whole, as changed
 
-  std::optional<data::Group> getGroup(const Conversation& conversation);  // logs when there is none
-  std::vector<Conversation> listAllConversations();                       // of all groups
+  // Logs when there is none.
+  std::optional<data::Group> getGroup(const Conversation& conversation, const utils::LogPrefix& at);
+  bool listAllConversations(std::vector<Conversation>& conversations);  // false: some are missing
 
   static constexpr char logName[] = "KGX::core::ConversationManager";
 
@@ -82,7 +84,7 @@ class ConversationManager {
   void prv_announceConversation(const data::Group& group, const Conversation& conversation,
                                 const Request& request);
   void prv_report(const data::Group& group, const Conversation& conversation, const Pin& member);
-  bool prv_removeConversation(const data::Group& group, const Conversation& conversation);
+  bool prv_deleteConversation(const data::Group& group, const Conversation& conversation);
   bool prv_updateTtl(const database::ConversationData& row, std::uint64_t ttl, bool tellMembers);
   static std::optional<std::uint64_t> prv_parseTtl(const database::Record& record);
 

@@ -15,15 +15,19 @@ constexpr std::uint64_t endOfOldStandard = 1409529599999, oldStandardTtl = 25920
 }  // namespace
 
 void ConversationUpgrades::upgradeLatestMessageDetails() {
+  constexpr char operation[] = "::upgradeLatestMessageDetails: ";
   std::string value;
   if (!core_.db.getSpecialRecord(special_records::upgradeConversationsMessages, value)) return;
-  YUL_LOG(5) << logName << "::upgradeLatestMessageDetails: ";
-  core_.db.deleteSpecialRecord(special_records::upgradeConversationsMessages);
-  for (auto& conversation : owner_.listAllConversations()) {
+  YUL_LOG(5) << logName << operation;
+  std::vector<ConversationManager::Conversation> all;
+  if (owner_.listAllConversations(all))
+    core_.db.deleteSpecialRecord(special_records::upgradeConversationsMessages);
+  for (auto& conversation : all) {
     if (conversation.row().latestMessage) continue;
     core_.db.sortUnsortedChatMessages(conversation.id());
     owner_.loadLatestMsg(conversation);
-    owner_.saveConversationData(conversation);
+    if (!core_.db.updateConversation(conversation.row()))
+      YUL_LOG(3) << logName << operation << "Can't write data to DB";
   }
 }
 
@@ -33,7 +37,7 @@ void ConversationUpgrades::upgradeConvTtl() {
   if (!core_.db.getSpecialRecord(special_records::upgradeConvTtl, value)) return;
   YUL_LOG(5) << logName << operation;
   std::vector<database::ConversationData> rows;
-  core_.db.readConversations(rows);
+  if (!core_.db.readConversations(rows)) return;
   for (const auto& row : rows) {
     const auto record =
         core_.db.getRecord(row.groupId, tables::messagesMetadata + row.name, keys::ttl);

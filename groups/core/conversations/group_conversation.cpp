@@ -42,7 +42,8 @@ GroupConversation::KeepMessagesFor GroupConversation::convertProtocolStringToKee
     const std::string& name) {
   const KeepMessagesFor step =
       std::ranges::find(scale, std::end(scale) - 1, name, &Step::name) - scale;
-  YUL_LOG(6) << logName << "::convertProtocolStringToKeepMessagesFor: "
+  YUL_LOG(6) << logName
+             << (scale[step].name == name ? "::convertProtocolStringToKeepMessagesFor: " : "")
              << "Converting " << name << " to " << step;
   return step;
 }
@@ -94,7 +95,13 @@ std::uint64_t GroupConversation::effectiveTtl() const {
   return seconds ? seconds * 1000 : std::min(ttl(), forever);
 }
 
-void GroupConversation::recalculateNextExpiry() { row_.nextExpiry = prv_calculateNextExpiry(); }
+void GroupConversation::recalculateNextExpiry() {
+  row_.nextExpiry = prv_calculateNextExpiry();
+  if (db_->updateConversationNextExpiry(groupId(), name(), *row_.nextExpiry)) return;
+  YUL_LOG(2) << logName
+             << "::recalculateNextExpiry: Failed to update value in database for groupId="
+             << groupId();
+}
 
 std::uint64_t GroupConversation::prv_calculateNextExpiry() const {
   constexpr char operation[] = "::calculateNextExpiry: ";
@@ -153,6 +160,18 @@ std::optional<std::string> GroupConversation::createUniqueLabel(database::Databa
   }
   YUL_LOG(2) << logName << operation << "Could not create a unique label in " << attempts
              << " attempts";
+  return {};
+}
+
+std::string GroupConversation::constructConversationTag(database::DatabaseManager& db,
+                                                        std::uint32_t groupId,
+                                                        const std::string& name) {
+  if (auto tag = utils::constructConversationTag(groupId, name, db.makeGetter()); !tag.empty())
+    return tag;
+  if (const auto label = createUniqueLabel(db, groupId, name))
+    return utils::makeConversationTag(groupId, *label);
+  YUL_LOG(2) << logName << "::constructConversationTag: "
+             << "Could not create conversationId for groupId=" << groupId;
   return {};
 }
 

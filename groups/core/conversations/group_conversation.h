@@ -48,6 +48,8 @@ class GroupConversation {
 
   void toJson(JsonWriter& element) const;
 
+  void recalculateNextExpiry();  // and stores it
+
   // What follows changes this object, not the row in the database. Times are milliseconds.
   std::uint64_t ttl() const { return *row_.ttl; }
   void setTtl(std::uint64_t ttl) { row_.ttl = ttl; }
@@ -55,7 +57,6 @@ class GroupConversation {
   void setTtlIndex(KeepMessagesFor step);
   std::uint64_t effectiveTtl() const;  // in a protected group the user's profile may set another
   std::uint64_t getNextExpiry() const { return row_.nextExpiry.value_or(forever); }
-  void recalculateNextExpiry();
 
   std::uint64_t refreshMessageCount();  // of those that aren't hidden
   void setLatestMessage(std::string text, std::uint64_t time, std::string key);
@@ -67,6 +68,9 @@ class GroupConversation {
   static std::optional<std::string> createUniqueLabel(database::DatabaseManager& db,
                                                       std::uint32_t groupId,
                                                       const std::string& name);
+  // Adds the row if it has none; empty when that failed.
+  static std::string constructConversationTag(database::DatabaseManager& db, std::uint32_t groupId,
+                                              const std::string& name);
 
  private:
   std::uint64_t prv_calculateNextExpiry() const;

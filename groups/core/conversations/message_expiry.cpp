@@ -71,24 +71,17 @@ void MessageExpiry::prv_handleExpiryTimer() {
 }
 
 void MessageExpiry::updateNextExpiry(Conversation& conversation) {
-  prv_storeNextExpiry(conversation);
-  scheduleExpiryTimer();
-}
-
-void MessageExpiry::prv_storeNextExpiry(Conversation& conversation) {
   conversation.recalculateNextExpiry();
-  if (!core_.db.updateConversationNextExpiry(conversation.groupId(), conversation.name(),
-                                             conversation.getNextExpiry())) {
-    YUL_LOG(2) << logName << "::recalculateNextExpiry: Failed to update value in database for "
-               << "groupId=" << conversation.groupId();
-  }
+  scheduleExpiryTimer();
 }
 
 void MessageExpiry::updateProtectedExpiry() {
   YUL_LOG(5) << logName << "::updateProtectedExpiry: ";
-  for (auto& conversation : owner_.listAllConversations()) {
+  std::vector<Conversation> all;
+  owner_.listAllConversations(all);
+  for (auto& conversation : all) {
     deleteExpiredMessages(conversation, utils::nowMs());
-    prv_storeNextExpiry(conversation);
+    conversation.recalculateNextExpiry();
   }
   scheduleExpiryTimer();
 }
@@ -102,7 +95,7 @@ void MessageExpiry::deleteExpiredMessages(Conversation& conversation, std::uint6
                << conversation.name();
     return;
   }
-  const auto group = owner_.getGroup(conversation);
+  const auto group = owner_.getGroup(conversation, {logName, operation});
   if (!group) return;
   const std::uint32_t id = conversation.id(), count = core_.db.getChatRecordCount(id);
   const std::uint64_t ttl = conversation.effectiveTtl();
@@ -180,7 +173,12 @@ void MessageExpiry::prv_insertExpiredSystemMessage(const Conversation& conversat
   };
   const std::uint64_t latestOrderId = conversation.row().latestOrderId.value_or(0);
   std::uint64_t orderId = std::max<std::uint64_t>(latestOrderId, 1), time = utils::nowMs();
-  const auto lowest = core_.db.getLowestChatOrderRecord(conversation.id());
+  std::optional<database::ChatRecord> lowest;
+  try {
+    lowest = core_.db.getLowestChatOrderRecord(conversation.id());
+  } catch (const yul::db::db_error& error) {
+    return log(2, "Error getting lowest chat record from database: ", error.what());
+  }
   if (!lowest) {
     log(5, "No chat order record found, using orderId=", orderId);
   } else if (lowest->hidden) {

@@ -33,7 +33,6 @@ class MessageExpiry : public yul::Concern<ConversationManager> {
  private:
   void prv_setTimer(std::chrono::milliseconds leastDelay);
   void prv_handleExpiryTimer();
-  void prv_storeNextExpiry(Conversation& conversation);
   std::uint32_t prv_deleteUpTo(const Conversation& conversation, std::uint64_t cutoff);
   std::uint32_t prv_deleteByOwnExpiry(const Conversation& conversation, std::uint64_t now);
   void prv_insertExpiredSystemMessage(const Conversation& conversation,

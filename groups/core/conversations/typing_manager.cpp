@@ -49,16 +49,19 @@ void TypingManager::handleImtListUpdate(std::uint32_t groupId, const Pin& member
     return;
   }
   const std::string uri = conversation->uri();
-  auto& timer = typing_[uri][member];
+  Typists& typists = typing_[uri];
+  auto& timer = typists[member];
   if (timer) {
     YUL_LOG(6) << logName << operation << "pin already listed as typing";
     return;
   }
-  YUL_LOG(6) << logName << operation << "add pin=" << member << " to conversation=" << uri;
+  if (typists.size() > 1)
+    YUL_LOG(6) << logName << operation << "add pin=" << member << " to conversation=" << uri;
   timer = core_.loop.schedule(
       [this, uri, member] { yul::guarded(logName, [&] { cleanupImtList(uri, member, true); }); },
       "TypersCleanup", options.expiry);
   prv_sendChange(*conversation);
+  YUL_LOG(7) << logName << prv_describe();
 }
 
 std::vector<std::string> TypingManager::getImtList(std::uint32_t groupId, const std::string& uri) {
@@ -79,6 +82,7 @@ void TypingManager::cleanupImtList(const std::string& uri, const Pin& member, bo
   if (!typist) return;
   typist.mapped()->cancel();  // or it would cut the member's next typing short
   if (typists->second.empty()) typing_.erase(typists);
+  YUL_LOG(7) << logName << "::cleanupImtList: " << prv_describe();
   if (!notify) return;
   if (const auto conversation = core_.conversations.getConversation(uri))
     prv_sendChange(*conversation);
@@ -87,6 +91,16 @@ void TypingManager::cleanupImtList(const std::string& uri, const Pin& member, bo
 void TypingManager::prv_sendChange(const data::GroupConversation& conversation) {
   core_.conversations.sendConversationChange(
       conversation, {.typing = getImtList(conversation.groupId(), conversation.uri())});
+}
+
+std::string TypingManager::prv_describe() const {
+  std::string text = ": ActiveTypingMap\n";
+  for (const auto& [uri, typists] : typing_) {
+    text += uri + ": ";
+    for (const auto& [member, timer] : typists) text += '(' + member.text() + ") ";
+    text += '\n';
+  }
+  return text;
 }
 
 }  // namespace kgx::core

@@ -43,6 +43,7 @@ class TypingManager {
   using Typists = std::map<Pin, std::shared_ptr<yul::io::TimerTask>>;  // with what ends each
 
   void prv_sendChange(const data::GroupConversation& conversation);
+  std::string prv_describe() const;  // all who are typing, for the log
 
   const Neighbours core_;
   std::map<std::string, Typists> typing_;  // by conversation URI

@@ -55,12 +55,17 @@ void GroupMessage::toJson(JsonWriter& element) const {
 
 void GroupMessage::writeKindFields(JsonWriter& element) const { element.add("type", "Text"); }
 
-std::optional<std::string> GroupContextMessage::getContextData() const {
-  utils::DataBuffer all, text, content;
+void GroupContextMessage::writeTextEntry(utils::DataBuffer& out) const {
+  utils::DataBuffer text;
   text.writeByte(1);
   text.writeString(common.text);
-  all.writeByte(MessageKind::Text);
-  all.writeBuffer(text, true);
+  out.writeByte(MessageKind::Text);
+  out.writeBuffer(text, true);
+}
+
+std::optional<std::string> GroupContextMessage::getContextData() const {
+  utils::DataBuffer all, content;
+  writeTextEntry(all);
   if (getKind() != MessageKind::Text) {
     writeContent(content);
     all.writeByte(static_cast<std::uint8_t>(getKind()));

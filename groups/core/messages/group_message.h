@@ -102,6 +102,7 @@ class GroupContextMessage : public GroupMessage {
 
  private:
   std::optional<std::string> getContextData() const final;
+  void writeTextEntry(utils::DataBuffer& out) const;
   virtual void writeContent(utils::DataBuffer&) const {}  // the entries within that of its kind
 };
 

@@ -6,6 +6,7 @@
 #include "groups/core/conversations/message_expiry.h"
 #include "groups/core/conversations/typing_manager.h"
 #include "groups/core/requests/handlers.h"
+#include "groups/storage/database_manager.h"
 #include "runtime/log/log.h"
 
 namespace kgx::core::requests {
@@ -41,7 +42,7 @@ bool groupConversationClear(const HandleRequest& in) {
 bool groupConversationDelete(const HandleRequest& in) {
   auto& conversations = in.core.conversations;
   const auto conversation = conversations.getConversation(in.text("conversationUri"));
-  const auto group = conversation ? conversations.getGroup(*conversation) : std::nullopt;
+  const auto group = conversation ? in.core.db.readGroup(conversation->groupId()) : std::nullopt;
   if (group && group->isAdmin())
     return conversations.handleDeleteConversationRequest(conversation->uri());
   YUL_LOG(2) << logName << "::groupConversationDelete: "

@@ -22,6 +22,7 @@ struct GroupTaskList {
   std::string itemsTable() const { return tables::lists + name; }
   std::string commentsTable() const { return tables::listComments + name; }
   LatestItem latestItem() const;
+  void setLatestItem(std::string id, std::uint64_t time) { latest = {std::move(id), time}; }
 
   database::DatabaseManager* db;
   std::uint32_t groupId;

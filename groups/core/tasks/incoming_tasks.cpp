@@ -27,7 +27,7 @@ using List = data::GroupTaskList;
 constexpr auto& logName = TaskManager::logName;
 constexpr char ofComments[] = "::handleIncomingTaskListCommentMessage: ";
 
-std::string listNameOf(const std::string& table) {
+std::string listNameFromTableName(const std::string& table) {
   for (const std::string_view prefix :
        {tables::lists, tables::listComments, tables::listsMetadata}) {
     if (table.starts_with(prefix)) return table.substr(prefix.size());
@@ -48,7 +48,7 @@ std::pair<GroupUpdateType::type, Event> whatHappened(const Item& item, bool isNe
 
 bool IncomingTasks::handleIncomingCreateTaskListMessage(const Pin& author, const std::string& table,
                                                         std::uint32_t groupId) {
-  const auto list = owner_.lists->getGroupTaskList(groupId, listNameOf(table));
+  const auto list = owner_.lists->getGroupTaskList(groupId, listNameFromTableName(table));
   if (!list) return false;
   owner_.lists->report(Event::ListCreate, author, *list);
   owner_.lists->send(ListKind::listAdd, *list);
@@ -58,7 +58,7 @@ bool IncomingTasks::handleIncomingCreateTaskListMessage(const Pin& author, const
 bool IncomingTasks::handleIncomingDeleteTaskListMessage(const sync::ReceivedRecord& in) {
   const auto group = core_.db.readGroup(in.groupId);
   if (!group) return false;
-  const auto list = owner_.lists->getGroupTaskList(in.groupId, listNameOf(in.table));
+  const auto list = owner_.lists->getGroupTaskList(in.groupId, listNameFromTableName(in.table));
   if (list) {
     core_.notifications.removeListSplat(*group, *list);
     core_.notifications.removeListCommentSplat(*group, *list);
@@ -79,7 +79,7 @@ bool IncomingTasks::handleIncomingDeleteTaskListMessage(const sync::ReceivedReco
 bool IncomingTasks::handleIncomingTaskItemMessage(const sync::ReceivedRecord& in) {
   const auto& record = in.record;
   const auto group = core_.db.readGroup(in.groupId);
-  const auto list = owner_.lists->getGroupTaskList(in.groupId, listNameOf(in.table));
+  const auto list = owner_.lists->getGroupTaskList(in.groupId, listNameFromTableName(in.table));
   if (!group || !list) return false;
   if (in.operation == RecordOperation::Deleted) {
     core_.notifications.removeListItemSplat(*group, *list, record.key);
@@ -138,7 +138,7 @@ void IncomingTasks::prv_repairCompleter(const List& list, Item& item, bool isNew
 }
 
 bool IncomingTasks::handleIncomingTaskListCommentMessage(const sync::ReceivedRecord& in) {
-  const auto list = owner_.lists->getGroupTaskList(in.groupId, listNameOf(in.table));
+  const auto list = owner_.lists->getGroupTaskList(in.groupId, listNameFromTableName(in.table));
   if (!list) {
     YUL_LOG(2) << logName << ofComments
                << "Unable to find group task list for groupId=" << in.groupId;
@@ -152,7 +152,11 @@ bool IncomingTasks::handleIncomingTaskListCommentMessage(const sync::ReceivedRec
     return false;
   }
   // Comments only go all together, with their list.
-  if (!owner_.lists->deleteCommentTables(*list)) return false;
+  if (!owner_.lists->deleteCommentTables(*list)) {
+    YUL_LOG(2) << logName << ofComments
+               << "Unable to delete meta data tables for groupId=" << in.groupId;
+    return false;
+  }
   core_.ui.sendList(ListKind::listRemove,
                     data::RemovedElement<GroupTaskListComment>{"messageId", in.record.key},
                     list->uri());

@@ -22,8 +22,8 @@ using Item = data::GroupTaskItem;
 constexpr auto& logName = TaskManager::logName;
 constexpr auto toAll = sync::GroupSyncSender::To::AllMembers;
 
-bool failed(const char* text) {
-  YUL_LOG(3) << logName << text;
+bool failed(int level, const char* text) {
+  YUL_LOG(level) << logName << text;
   return false;
 }
 
@@ -36,8 +36,10 @@ Item TaskItems::makeItem(const List& list, std::string itemId) const {
 }
 
 std::optional<Item> TaskItems::getTaskItem(const Uri& uri, const std::string& itemId) const {
-  const auto found = prv_find("::getTaskItem", uri, itemId);
-  return found ? std::optional(found->item) : std::nullopt;
+  if (const auto list = owner_.lists->getGroupTaskListByUri(uri.text()))
+    return getTaskItem(*list, itemId);
+  YUL_LOG(2) << logName << "::getTaskItem - can't find task list with uri";
+  return {};
 }
 
 std::optional<Item> TaskItems::getTaskItem(const List& list, const std::string& itemId) const {
@@ -51,13 +53,13 @@ std::optional<Item> TaskItems::getTaskItem(const List& list, const std::string& 
   return item;
 }
 
-std::optional<TaskItems::Found> TaskItems::prv_find(const char* operation, const Uri& uri,
-                                                    const std::string& itemId) const {
+std::optional<TaskItems::Found> TaskItems::prv_find(const Uri& uri, const std::string& itemId,
+                                                    const char* operation,
+                                                    const char* lostList) const {
   auto list = owner_.lists->getGroupTaskListByUri(uri.text());
   auto item = list ? getTaskItem(*list, itemId) : std::nullopt;
   if (item) return Found{std::move(*list), std::move(*item)};
-  YUL_LOG(2) << logName << operation
-             << (list ? " - Couldn't get item" : " - can't find task list with uri");
+  YUL_LOG(2) << logName << operation << " - " << (list ? "Couldn't get item" : lostList);
   return {};
 }
 
@@ -78,10 +80,10 @@ bool TaskItems::listGroupTaskItems(const List& list, std::vector<Item>& items,
 
 // The user's changes
 
-bool TaskItems::handleAddTaskItemRequest(const Uri& uri, const Item::Content& content,
-                                         const Request& request) {
+bool TaskItems::prv_createTaskItem(const Uri& uri, const Item::Content& content,
+                                   const Request& request) {
   const auto list = owner_.lists->getGroupTaskListByUri(uri.text());
-  if (!list) return failed("::prv_createTaskItem - Cannot find task list");
+  if (!list) return failed(3, "::prv_createTaskItem - Cannot find task list");
   const std::string table = list->itemsTable();
   const auto idAt = [this](auto time) {
     return std::to_string(time) + '/' + core_.profile.pin.text();
@@ -92,28 +94,39 @@ bool TaskItems::handleAddTaskItemRequest(const Uri& uri, const Item::Content& co
   item.content = content;
   item.lastUpdated = time;
   if (!core_.syncSender.processRecord(list->groupId, table, item.toRecord(), OpType::Update, toAll))
-    return failed("::prv_createTaskItem - Couldn't create item.");
+    return failed(3, "::prv_createTaskItem - Couldn't create item.");
   report(Event::ListItemCreate, core_.profile.pin, *list, item);
   send(ListKind::listAdd, *list, item, request);
   return true;
 }
 
+bool TaskItems::handleAddTaskItemRequest(const Uri& uri, const Item::Content& content,
+                                         const Request& request) {
+  return prv_createTaskItem(uri, content, request) ||
+         failed(2, "::handleAddTaskItemRequest - Cannot find create item");
+}
+
 bool TaskItems::handleCopyTaskItemRequest(const Uri& from, const std::string& itemId, const Uri& to,
                                           const Request& request) {
-  const auto found = prv_find("::handleCopyTaskItemRequest", from, itemId);
-  return found && handleAddTaskItemRequest(to, found->item.content, request);
+  const auto item = getTaskItem(from, itemId);
+  if (!item) return failed(2, "::handleCopyTaskItemRequest - Couldn't get item");
+  return prv_createTaskItem(to, item->content, request) ||
+         failed(2, "::handleCopyTaskItemRequest - Couldn't create item");
 }
 
 bool TaskItems::handleMoveTaskItemRequest(const Uri& from, const std::string& itemId, const Uri& to,
                                           const Request& request) {
-  const auto found = prv_find("::handleMoveTaskItemRequest", from, itemId);
-  return found && handleAddTaskItemRequest(to, found->item.content, request) &&
-         prv_deleteTaskItem(*found, request);
+  const auto found = prv_find(from, itemId, "::handleMoveTaskItemRequest", "Couldn't get list");
+  if (!found) return false;
+  if (!prv_createTaskItem(to, found->item.content, request))
+    return failed(2, "::handleMoveTaskItemRequest - Couldn't create item");
+  return prv_deleteTaskItem(*found, request);
 }
 
 bool TaskItems::handleEditTaskItemRequest(const Uri& uri, const std::string& itemId,
                                           const Item::Changes& changes, const Request& request) {
-  const auto found = prv_find("::handleEditTaskItemRequest", uri, itemId);
+  const auto found =
+      prv_find(uri, itemId, "::handleEditTaskItemRequest", "can't find task list with uri");
   if (!found) return false;
   const auto& [list, item] = *found;
   if (core_.db.getNotification(item.uri(), list.groupId)) {
@@ -125,7 +138,8 @@ bool TaskItems::handleEditTaskItemRequest(const Uri& uri, const std::string& ite
 
 bool TaskItems::handleDeleteTaskItemRequest(const Uri& uri, const std::string& itemId, bool remove,
                                             const Request& request) {
-  const auto found = prv_find("::handleDeleteTaskItemRequest", uri, itemId);
+  const auto found =
+      prv_find(uri, itemId, "::handleDeleteTaskItemRequest", "unable to find task list");
   if (!found) return false;
   if (!remove) return prv_editTaskItem(*found, {.deleted = true}, request);
   report(Event::ListItemDelete, core_.profile.pin, found->list, found->item);
@@ -134,8 +148,11 @@ bool TaskItems::handleDeleteTaskItemRequest(const Uri& uri, const std::string& i
 
 bool TaskItems::handleRestoreTaskItemRequest(const Uri& uri, const std::string& itemId,
                                              const Request& request) {
-  const auto found = prv_find("::handleRestoreTaskItemRequest", uri, itemId);
-  return found && prv_editTaskItem(*found, {.deleted = false}, request);
+  auto list = owner_.lists->getGroupTaskListByUri(uri.text());
+  if (!list) return failed(2, "TaskManager::handleRestoreTaskItemRequest - can't find task list");
+  auto item = getTaskItem(*list, itemId);
+  if (!item) return failed(2, "::handleRestoreTaskItemRequest - Couldn't get item");
+  return prv_editTaskItem({std::move(*list), std::move(*item)}, {.deleted = false}, request);
 }
 
 bool TaskItems::prv_editTaskItem(Found found, const Item::Changes& changes,
@@ -147,7 +164,7 @@ bool TaskItems::prv_editTaskItem(Found found, const Item::Changes& changes,
   item.lastEditor = core_.profile.pin;
   if (!core_.syncSender.processRecord(list.groupId, list.itemsTable(), item.toRecord(),
                                       OpType::Update, toAll)) {
-    return failed("::prv_editTaskItem - Couldn't edit item.");
+    return failed(3, "::prv_editTaskItem - Couldn't edit item.");
   }
   const bool isCompletion = item.content.status == TaskStatus::Completed &&
                             item.content.previousStatus != TaskStatus::Completed;
@@ -162,7 +179,7 @@ bool TaskItems::prv_deleteTaskItem(const Found& found, const Request& request) {
   const bool wasLatest = list.latestItem().id == item.itemId;
   if (!core_.syncSender.processRecord(list.groupId, list.itemsTable(),
                                       database::Record(item.itemId), OpType::Delete, toAll)) {
-    return failed("::prv_deleteTaskItem - Couldn't delete item.");
+    return failed(3, "::prv_deleteTaskItem - Couldn't delete item.");
   }
   if (wasLatest) owner_.lists->send(ListKind::listChange, list);
   core_.ui.sendList(ListKind::listRemove, item, item.listUri, request);
@@ -173,7 +190,7 @@ bool TaskItems::prv_deleteTaskItem(const Found& found, const Request& request) {
 
 void TaskItems::send(ListKind kind, List list, const Item& item, const Request& request) const {
   core_.ui.sendList(kind, item, item.listUri, request);
-  list.latest = List::LatestItem{item.itemId, item.lastUpdated};
+  list.setLatestItem(item.itemId, item.lastUpdated);
   owner_.lists->send(ListKind::listChange, list);
 }
 

@@ -54,8 +54,10 @@ class TaskItems : public yul::Concern<TaskManager> {
     Item item;
   };
 
-  std::optional<Found> prv_find(const char* operation, const Uri& list,
-                                const std::string& itemId) const;
+  // The log is told "operation - lostList", or that the item is missing.
+  std::optional<Found> prv_find(const Uri& list, const std::string& itemId, const char* operation,
+                                const char* lostList) const;
+  bool prv_createTaskItem(const Uri& list, const Item::Content& content, const Request& request);
   bool prv_editTaskItem(Found found, const Item::Changes& changes, const Request& request);
   bool prv_deleteTaskItem(const Found& found, const Request& request);
 };

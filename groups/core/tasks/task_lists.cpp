@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "groups/common/errors.h"
+#include "groups/common/log_prefix.h"
 #include "groups/common/record_names.h"
 #include "groups/core/contacts/contact_manager.h"
 #include "groups/core/host/profile.h"
@@ -37,16 +38,18 @@ std::optional<List> TaskLists::getGroupTaskList(std::uint32_t groupId, std::stri
 }
 
 std::optional<List> TaskLists::getGroupTaskListByUri(const std::string& uri) const {
-  static const std::string start = utils::Uri(utils::Uri::Type::GroupList, "").text();
-  const auto dash = uri.find('-');
-  if (!uri.starts_with(start) || dash == uri.npos) {
-    YUL_LOG(2) << logName << "::getGroupTaskListByUri - invalid groupListUri";
-    return {};
+  static const std::size_t start = utils::Uri(utils::Uri::Type::GroupList, "").text().size();
+  if (uri.size() < start) {
+    YUL_LOG(3) << logName << "::getGroupTaskListByUri - "
+               << "exception in parsing the list uri:"
+               << "it is too short";
   }
+  const auto dash = uri.find('-', start);
+  if (dash == uri.npos) return {};
   std::string name;
   yul::string::uri::decode(name, uri, dash + 1);
-  return getGroupTaskList(
-      utils::toNumberOr<std::uint32_t>(uri.substr(start.size(), dash - start.size()), 0), name);
+  return getGroupTaskList(utils::toNumberOr<std::uint32_t>(uri.substr(start, dash - start), 0),
+                          name);
 }
 
 bool TaskLists::readGroupTaskLists(std::uint32_t groupId, std::vector<List>& lists,
@@ -64,16 +67,23 @@ bool TaskLists::readGroupTaskLists(std::uint32_t groupId, std::vector<List>& lis
 
 // Creating and deleting
 
+std::optional<List> TaskLists::createGroupTaskList(std::uint32_t groupId, std::string name) {
+  List list{&core_.db, groupId, std::move(name)};
+  if (core_.syncSender.createTable(groupId, list.itemsTable(), To::AllMembers)) return list;
+  YUL_LOG(2) << logName << "::createGroupTaskList: could not create group task list with"
+             << " groupId=" << groupId;
+  return {};
+}
+
 bool TaskLists::handleStartTaskList(const utils::Uri& group, const std::string& name,
                                     const Request& request) {
-  const List list{&core_.db, group.getNumber(), name};
-  if (!core_.syncSender.createTable(list.groupId, list.itemsTable(), To::AllMembers)) {
-    YUL_LOG(2) << logName << "::createGroupTaskList: could not create group task list with"
-               << " groupId=" << list.groupId;
+  const auto list = createGroupTaskList(group.getNumber(), name);
+  if (!list) {
+    YUL_LOG(2) << logName << "TaskManager::handleStartTaskList - failed to create GroupTaskList";
     return false;
   }
-  report(Event::ListCreate, core_.profile.pin, list);
-  send(ListKind::listAdd, list, request);
+  report(Event::ListCreate, core_.profile.pin, *list);
+  send(ListKind::listAdd, *list, request);
   return true;
 }
 
@@ -114,15 +124,15 @@ bool TaskLists::deleteGroupTaskList(const List& list) {
 
 // Comments
 
-void TaskLists::listTaskListComments(const List& list,
+bool TaskLists::listTaskListComments(const List& list,
                                      const std::optional<std::vector<std::string>>& ids,
                                      Comments& comments) const {
   constexpr char operation[] = "::getTaskListComments: ";
   database::SharedDatabase::Records records;
-  if (ids) {
-    core_.db.getRecords(list.groupId, list.commentsTable(), *ids, records);
-  } else {
-    core_.db.getRecordsInRange(list.groupId, list.commentsTable(), {.oldestFirst = true}, records);
+  const std::string table = list.commentsTable();
+  if (!(ids ? core_.db.getRecords(list.groupId, table, *ids, records)
+            : core_.db.getRecordsInRange(list.groupId, table, {.oldestFirst = true}, records))) {
+    return false;
   }
   for (const auto& record : records) {
     try {
@@ -135,20 +145,19 @@ void TaskLists::listTaskListComments(const List& list,
   }
   YUL_LOG(5) << logName << operation << "Found " << comments.size() << " comments for list "
              << list.uri();
+  return true;
 }
 
 bool TaskLists::handleDiscussTaskListRequest(const utils::Uri& uri, std::string message,
                                              const Request& request) {
-  const auto refuse = [](const char* reason) {
-    YUL_LOG(2) << logName << "::handleDiscussTaskListRequest: " << reason;
-    return false;
-  };
+  constexpr utils::LogPrefix at{logName, "::handleDiscussTaskListRequest: "};
   constexpr char blanks[] = " \t\n\v\f\r";
   message.erase(message.find_last_not_of(blanks) + 1).erase(0, message.find_first_not_of(blanks));
   if (message.empty())
-    return refuse("Received empty message string for groupListDiscuss. Ignoring...");
+    return at.fail("Received empty message string for groupListDiscuss. Ignoring...");
   const auto list = getGroupTaskListByUri(uri.text());
-  if (!list) return refuse("Unable to find task list. Cannot process groupListDiscuss message.");
+  if (!list)
+    return at.fail("Unable to find task list.", "Cannot process groupListDiscuss message.");
 
   const Profile& user = core_.profile;
   const std::string table = list->commentsTable();
@@ -157,7 +166,7 @@ bool TaskLists::handleDiscussTaskListRequest(const utils::Uri& uri, std::string 
   const GroupTaskListComment comment{keys::message(time, user.pin), time, user.uri.text(), message};
   if (!core_.syncSender.processRecord(list->groupId, table, comment.toRecord(),
                                       sync::OpType::Update, To::AllMembers)) {
-    return refuse("Unable to persist and send list comment for list");
+    return at.fail("Unable to persist and send list comment for list");
   }
   report(Event::ListComment, user.pin, *list, &comment);
   core_.ui.sendList(ListKind::listAdd, comment, uri.text(), request);
@@ -177,7 +186,9 @@ bool TaskLists::prv_deleteTaskListComments(const List& list) {
     for (auto& key : table->getKeys()) queue.addKey(table->name(), std::move(key));
     queue.addAllMembers();
     queue.process();
-    return deleteCommentTables(list);
+    if (deleteCommentTables(list)) return true;
+    YUL_LOG(5) << logName << operation
+               << "Failed to delete mete data tables for groupId=" << list.groupId;
   } catch (const yul::db::db_error& error) {
     YUL_LOG(5) << logName << operation << "Failed to delete: " << error.what();
   } catch (const sync::exception&) {
@@ -188,10 +199,7 @@ bool TaskLists::prv_deleteTaskListComments(const List& list) {
 bool TaskLists::deleteCommentTables(const List& list) {
   yul::db::Transaction transaction(core_.db.database());
   for (const auto& table : {list.commentsTable(), tables::metadataOf(list.commentsTable())}) {
-    if (core_.db.deleteGroupTable(list.groupId, table)) continue;
-    YUL_LOG(2) << logName << "::deleteCommentTables: Unable to delete meta data tables for groupId="
-               << list.groupId;
-    return false;
+    if (!core_.db.deleteGroupTable(list.groupId, table)) return false;
   }
   transaction.commit();
   return true;

@@ -22,13 +22,14 @@ class TaskLists : public yul::Concern<TaskManager> {
   using Comments = std::vector<data::GroupTaskListComment>;
   using Request = protocol::Request;
 
+  std::optional<List> createGroupTaskList(std::uint32_t groupId, std::string name);  // for all
   std::optional<List> getGroupTaskList(std::uint32_t groupId, std::string name) const;
   std::optional<List> getGroupTaskListByUri(const std::string& uri) const;
   // Those with these URIs, or all.
   bool readGroupTaskLists(std::uint32_t groupId, std::vector<List>& lists,
                           const std::vector<std::string>& uris = {}) const;
   // Those with these ids, or all, the oldest first.
-  void listTaskListComments(const List& list, const std::optional<std::vector<std::string>>& ids,
+  bool listTaskListComments(const List& list, const std::optional<std::vector<std::string>>& ids,
                             Comments& comments) const;
 
   bool handleStartTaskList(const utils::Uri& group, const std::string& name, const Request&);

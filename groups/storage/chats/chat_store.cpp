@@ -47,6 +47,25 @@ std::vector<Place> readPlaces(Query& rows) {
   return places;
 }
 
+// Of all, or of the hidden ones; 0 when there is none.
+std::uint64_t highestPlace(Connection& db, std::uint32_t convId, bool hiddenOnly) {
+  std::uint64_t place = 0;
+  Query row(db, Sql("select OrderId from Chats where ConversationId = @convId") +
+                    (hiddenOnly ? Sql(" and Hidden = 1") : Sql("")) +
+                    " order by OrderId desc limit 1");
+  if (row.bind("@convId", convId).next()) row >> place;
+  return place;
+}
+
+std::uint64_t lowestVisiblePlace(Connection& db, std::uint32_t convId) {
+  std::uint64_t place = 0;
+  Query row(db,
+            "select OrderId from Chats where ConversationId = @convId and OrderId > 0 "
+            "and Hidden = 0 order by OrderId limit 1");
+  if (row.bind("@convId", convId).next()) row >> place;
+  return place;
+}
+
 void writePlaces(Connection& db, std::uint32_t convId, const std::vector<Place>& places) {
   if (places.empty()) return;
   yul::db::Transaction transaction(db.database(), true);
@@ -124,10 +143,12 @@ std::optional<ChatRecord> ChatStore::getLatestChatRecord(std::uint32_t convId) {
 }
 
 std::optional<ChatRecord> ChatStore::getLowestChatOrderRecord(std::uint32_t convId) {
-  return orElse(std::optional<ChatRecord>(), Failure(2, "::getLowestChatOrderRecord: "), [&] {
-    Query row(db_, selectChats + " and OrderId > 0 order by OrderId limit 1");
-    return firstRow(row.bind("@convId", convId), readChat);
-  });
+  Query row(db_, selectChats + " and OrderId > 0 order by OrderId limit 1");
+  auto lowest = firstRow(row.bind("@convId", convId), readChat);
+  if (!lowest)
+    YUL_LOG(7) << logName
+               << "::getLowestChatOrderRecord: Cannot find record with convId=" << convId;
+  return lowest;
 }
 
 bool ChatStore::getChatRecordsAfter(Chats& chats, std::uint32_t convId, std::uint64_t time) {
@@ -237,12 +258,7 @@ std::uint64_t ChatStore::getLatestChatRecordId(std::uint32_t convId, bool includ
   const Failure failure(
       7, "::getLatestChatRecordId: Error getting latest chat record id from database: ");
   return orElse(std::uint64_t{0}, failure, [&] {
-    // The last row of the index, or the last hidden one.
-    std::uint64_t latest = 0;
-    Query row(db_, Sql("select OrderId from Chats where ConversationId = @convId") +
-                       (hiddenOnly ? Sql(" and Hidden = 1") : Sql("")) +
-                       " order by OrderId desc limit 1");
-    if (row.bind("@convId", convId).next()) row >> latest;
+    std::uint64_t latest = highestPlace(db_, convId, hiddenOnly);
     if (includeUnsorted) {
       latest +=
           Query(db_, "select count(*) from Chats where ConversationId = @convId and OrderId = 0")
@@ -256,18 +272,11 @@ std::uint64_t ChatStore::getLatestChatRecordId(std::uint32_t convId, bool includ
 std::uint64_t ChatStore::getLowestChatOrderId(std::uint32_t convId) {
   const Failure failure(
       7, "::getLowestChatOrderId: Error getting lowest chat record id from database: ");
-  return orElse(std::uint64_t{0}, failure, [&] {
-    std::uint64_t lowest = 0;
-    Query row(db_,
-              "select OrderId from Chats where ConversationId = @convId and OrderId > 0 "
-              "and Hidden = 0 order by OrderId limit 1");
-    if (row.bind("@convId", convId).next()) row >> lowest;
-    return lowest;
-  });
+  return orElse(std::uint64_t{0}, failure, [&] { return lowestVisiblePlace(db_, convId); });
 }
 
-std::uint64_t ChatStore::sortUnsortedChatMessages(std::uint32_t convId) {
-  return orElse(std::uint64_t{0}, Failure(2, "::sortUnsortedChatMessages: "), [&] {
+std::optional<std::uint64_t> ChatStore::sortUnsortedChatMessages(std::uint32_t convId) {
+  return orElse(std::optional<std::uint64_t>(), Failure(2, "::sortUnsortedChatMessages: "), [&] {
     const std::uint64_t start = utils::nowMs();
     Query rows(db_,
                "select Key, OrderId from Chats where ConversationId = @convId and OrderId = 0 "
@@ -276,7 +285,7 @@ std::uint64_t ChatStore::sortUnsortedChatMessages(std::uint32_t convId) {
     const std::uint64_t found = utils::nowMs();
     YUL_LOG(7) << logName << "::sortUnsortedChatMessages: Finding took " << found - start << "ms";
     if (places.empty()) return std::uint64_t{0};
-    std::uint64_t last = getLatestChatRecordId(convId, false, false);
+    std::uint64_t last = highestPlace(db_, convId, false);
     for (auto& place : places) place.orderId = ++last;
     writePlaces(db_, convId, places);
     YUL_LOG(7) << logName << "::sortUnsortedChatMessages: Updating took " << utils::nowMs() - found
@@ -298,8 +307,8 @@ bool ChatStore::resortConversation(std::uint32_t convId, std::uint64_t& firstCha
     const std::uint64_t found = utils::nowMs();
     YUL_LOG(7) << logName << "::resortConversation: Finding took " << found - start << "ms";
     // Behind the hidden ones; without any, from the first number on.
-    std::uint64_t next = getLatestChatRecordId(convId, false, true) + 1;
-    if (next == 1) next = std::max<std::uint64_t>(getLowestChatOrderId(convId), 1);
+    std::uint64_t next = highestPlace(db_, convId, true) + 1;
+    if (next == 1) next = std::max<std::uint64_t>(lowestVisiblePlace(db_, convId), 1);
     std::vector<Place> moved;
     for (auto& place : places) {
       if (place.orderId != next) {
@@ -315,8 +324,8 @@ bool ChatStore::resortConversation(std::uint32_t convId, std::uint64_t& firstCha
   });
 }
 
-void ChatStore::hideChatRecords(std::uint32_t convId, std::uint64_t time) {
-  succeeds(Failure(2, "::hideChatRecords: error: "), [&] {
+bool ChatStore::hideChatRecords(std::uint32_t convId, std::uint64_t time) {
+  return succeeds(Failure(2, "::hideChatRecords: error: "), [&] {
     Query(db_,
           "update Chats set Hidden = 1 where ConversationId = @convId and OrderId != 0 "
           "and Hidden = 0 and OrderId <= (select max(OrderId) from Chats "

@@ -34,8 +34,8 @@ class ChatStore {
   bool writeChatRecord(const ChatRecord& record, bool exists);
 
   std::optional<ChatRecord> getChatRecord(std::uint32_t convId, const std::string& key);
-  std::optional<ChatRecord> getLatestChatRecord(std::uint32_t convId);  // that isn't hidden
-  std::optional<ChatRecord> getLowestChatOrderRecord(std::uint32_t convId);
+  std::optional<ChatRecord> getLatestChatRecord(std::uint32_t convId);       // that isn't hidden
+  std::optional<ChatRecord> getLowestChatOrderRecord(std::uint32_t convId);  // throws db_error
   bool getChatRecordsAfter(Chats& chats, std::uint32_t convId, std::uint64_t time);
   bool getChatRecords(Chats& chats, std::uint32_t convId, const Filter& filter);
   bool getChatRecordsByKey(Chats& chats, std::uint32_t convId,
@@ -54,20 +54,21 @@ class ChatStore {
   // With includeUnsorted, what it will be once all messages have a number.
   std::uint64_t getLatestChatRecordId(std::uint32_t convId, bool includeUnsorted, bool hiddenOnly);
   std::uint64_t getLowestChatOrderId(std::uint32_t convId);  // of those that aren't hidden
-  // Numbers new messages behind all others, in the order of their times; answers the last number.
-  std::uint64_t sortUnsortedChatMessages(std::uint32_t convId);
+  // Numbers new messages behind all others, in the order of their times; answers the last number,
+  // or 0 when there were none.
+  std::optional<std::uint64_t> sortUnsortedChatMessages(std::uint32_t convId);
   // Numbers all that aren't hidden anew. Tells the lowest number that now has another message, and
   // how many had none.
   bool resortConversation(std::uint32_t convId, std::uint64_t& firstChanged, std::uint64_t& placed);
   // Hides what was here at that time, and what stands before it.
-  void hideChatRecords(std::uint32_t convId, std::uint64_t time);
+  bool hideChatRecords(std::uint32_t convId, std::uint64_t time);
 
   std::uint64_t getAvailableChatRecordCount(std::uint32_t convId);  // that aren't hidden
   std::uint32_t getChatRecordCount(std::uint32_t convId);
 
   // Times
-  std::uint64_t getLatestChatTime(
-      std::uint32_t convId);  // less five minutes, within which all sort
+  // Less five minutes, within which a new message counts as in order.
+  std::uint64_t getLatestChatTime(std::uint32_t convId);
   std::optional<std::uint64_t> getEarliestChatTimestamp(std::uint32_t convId);
   std::optional<std::uint64_t> getNextChatRecordExpiry(std::uint32_t convId);
   // The time of the newest of those that expire before that.

@@ -100,10 +100,10 @@ std::optional<ConversationData> ConversationStore::getConversationData(std::uint
   });
 }
 
-void ConversationStore::readConversations(std::vector<ConversationData>& conversations,
+bool ConversationStore::readConversations(std::vector<ConversationData>& conversations,
                                           std::optional<std::uint32_t> groupId,
                                           const std::vector<std::string>& labels) {
-  succeeds(Failure(3, "::loadConversations: "), [&] {
+  return succeeds(Failure(3, "::loadConversations: "), [&] {
     if (labels.empty()) {
       Query rows(db_, selectConversations + (groupId ? Sql(" where GroupId = @groupId") : Sql("")));
       if (groupId) rows.bind("@groupId", *groupId);

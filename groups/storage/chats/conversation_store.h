@@ -48,7 +48,7 @@ class ConversationStore {
   std::optional<ConversationData> getConversationData(std::uint32_t groupId,
                                                       const std::string& name);
   // Of one group or all, of these labels or all.
-  void readConversations(std::vector<ConversationData>& conversations,
+  bool readConversations(std::vector<ConversationData>& conversations,
                          std::optional<std::uint32_t> groupId = {},
                          const std::vector<std::string>& labels = {});
   // Those whose messages came before they were given a label.

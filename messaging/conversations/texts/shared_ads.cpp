@@ -78,10 +78,7 @@ void SharedAds::receiveSharedAdBlob(const EnvelopeIn&, const SharedAdBlob& blob,
                  << sender;
       throw hvx::not_delivered("Shared ad from blocked user");
     }
-    const Ad ad{blob.adType, blob.placementId, blob.orderId, blob.level, blob.uid};
-    std::optional<std::string> adId;
-    if (!core_.ads.recordSharedAd(ad, adId)) throw refusal("Unable to record Ad");
-    prv_store(blob, adId, sender);
+    if (!prv_store(blob, sender)) throw refusal("Unable to record Ad");
   } catch (const Conversation::blocked& e) {
     throw hvx::not_delivered(e.what());
   } catch (const db_error& e) {
@@ -89,8 +86,8 @@ void SharedAds::receiveSharedAdBlob(const EnvelopeIn&, const SharedAdBlob& blob,
   }
 }
 
-void SharedAds::prv_store(const SharedAdBlob& blob, const std::optional<std::string>& adId,
-                          data::User& sender) {
+// A message that comes again doesn't have its ad fetched again.
+bool SharedAds::prv_store(const SharedAdBlob& blob, data::User& sender) {
   Transaction transaction(core_.db);
   auto chat = ifFound(
       [&] { return Conversation::loadByExternalId(core_.db, blob.conversationId, &sender); });
@@ -100,13 +97,18 @@ void SharedAds::prv_store(const SharedAdBlob& blob, const std::optional<std::str
   }
   const auto author = Participant::loadByConversationAndUser(core_.db, *chat, sender);
   if (blob.messageId && data::TextMessage::exists(core_.db, *blob.messageId, chat->id, author.id)) {
-    return logDuplicate(owner_, *blob.messageId, *chat, author);
+    logDuplicate(owner_, *blob.messageId, *chat, author);
+    return true;
   }
+  const Ad ad{blob.adType, blob.placementId, blob.orderId, blob.level, blob.uid};
+  std::optional<std::string> adId;
+  if (!core_.ads.recordSharedAd(ad, adId)) return false;
   data::TextMessage message(
       core_.db, *chat, author, MessageType::SharedAd,
       {.content = blob.comment, .sharedAdId = adId, .externalId = blob.messageId});
   transaction.commit();
   yul::guarded(owner_, [&] { owner_.publisher->publishMessage(*chat, message); });
+  return true;
 }
 
 void SharedAds::onSharedAdRemoved(const std::string& adId) try {

@@ -38,8 +38,7 @@ class SharedAds : public yul::Concern<ConversationManager> {
                            const data::UserWithPin& from);
 
  private:
-  void prv_store(const yul::yul_im::SharedAdBlob& blob, const std::optional<std::string>& adId,
-                 data::User& sender);
+  bool prv_store(const yul::yul_im::SharedAdBlob& blob, data::User& sender);
 };
 
 }  // namespace kmx::core

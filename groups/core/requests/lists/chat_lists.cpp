@@ -13,17 +13,31 @@ namespace {
 
 using data::GroupConversation;
 
-std::optional<GroupConversation> conversationOfMessages(const ListRequest& in) {
-  constexpr char logPrefix[] = "KGX::data::GroupMessage::prv_parseListContext: ";
-  in.core.chats.showChatMessage = true;
-  auto conversation = in.id ? in.core.conversations.getConversation(*in.id) : std::nullopt;
+std::optional<GroupConversation> findConversation(const ListRequest& in, const std::string& uri,
+                                                  const char* logPrefix, const char* failure) {
+  auto conversation = in.core.conversations.getConversation(uri);
   if (conversation) {
     YUL_LOG(6) << logPrefix << "groupId=" << conversation->groupId()
                << " conversation=" << conversation->name();
   } else {
-    YUL_LOG(2) << logPrefix << (in.id ? "Bad conversation uri " : "No listId found in listContext");
+    YUL_LOG(2) << logPrefix << failure;
   }
   return conversation;
+}
+
+std::optional<GroupConversation> parseListContext(const ListRequest& in) {
+  constexpr char logPrefix[] = "KGX::data::GroupMessage::prv_parseListContext: ";
+  in.core.chats.showChatMessage = true;
+  if (in.id) return findConversation(in, *in.id, logPrefix, "Bad conversation uri ");
+  YUL_LOG(2) << logPrefix << "No listId found in listContext";
+  return {};
+}
+
+std::optional<GroupConversation> parseConversationContext(const ListRequest& in,
+                                                          const std::string& tag) {
+  return findConversation(
+      in, utils::makeConversationUri(tag),
+      "KGX::data::GroupChat::prv_parseConversationContext: ", "Bad conversationTag");
 }
 
 // The places that are asked for, by the tags of their conversations.
@@ -84,12 +98,12 @@ bool elements(const ListRequest& in, std::vector<GroupConversation>& out) {
 }
 
 bool loadAll(const ListRequest& in, std::vector<std::unique_ptr<data::GroupMessage>>& out) {
-  const auto conversation = conversationOfMessages(in);
+  const auto conversation = parseListContext(in);
   return conversation && in.core.chats.ordering->listConversationMessages(*conversation, out);
 }
 
 bool elements(const ListRequest& in, std::vector<std::unique_ptr<data::GroupMessage>>& out) {
-  const auto conversation = conversationOfMessages(in);
+  const auto conversation = parseListContext(in);
   return conversation &&
          in.core.chats.ordering->listMessagesByKey(*conversation, in.keys("messageId"), out);
 }
@@ -97,12 +111,8 @@ bool elements(const ListRequest& in, std::vector<std::unique_ptr<data::GroupMess
 bool elements(const ListRequest& in, std::vector<data::GroupChat>& out) {
   const auto places = placesOf(in);
   for (const auto& [tag, orderIds] : places) {
-    if (const auto conversation =
-            in.core.conversations.getConversation(utils::makeConversationUri(tag))) {
+    if (const auto conversation = parseConversationContext(in, tag))
       in.core.chats.ordering->listMessagesByOrderId(*conversation, orderIds, out);
-    } else {
-      YUL_LOG(2) << "KGX::data::GroupChat::prv_parseConversationContext: Bad conversationTag";
-    }
   }
   return !places.empty();
 }
