@@ -136,7 +136,7 @@ TEST_F(GroupChatRules, AFailureOfTheDatabaseIsNotTakenForSuccessOrEmptiness) {
   EXPECT_THAT(bob.shown, testing::IsEmpty());
 
   // The notice would take the place of the message that can't be read.
-  run(bob, "update Chats set State = -1 where Message = 'new'");
+  run(bob, "update Chats set PinAuthor = 'x' where Message = 'new'");
   chat.setTtl(day);
   chat.recalculateNextExpiry();
   bob->conversations.expiry->deleteExpiredMessages(chat, now);
