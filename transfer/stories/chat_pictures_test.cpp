@@ -85,6 +85,16 @@ TEST_F(Pictures, ATimedOneHasNoLargeFormAndGoesOnceSeen) {
   EXPECT_FALSE(std::filesystem::exists(picture["smallestPicturePath"].str()));
 }
 
+TEST_F(Pictures, ARecalledPictureLeavesNoFileBehind) {
+  sendPicture(photo);
+  const std::string small = arrives()["smallestPicturePath"];
+  ann.say(R"({"recallMessage":{"conversationUri":"$","id":"1"}})", chat);
+  ann.sees(R"({"messageRecallResult":{"recallStatus":"Recalled"}})");
+  EXPECT_THAT(ann.list("picture"), testing::IsEmpty());
+  EXPECT_THAT(bob.list("picture"), testing::IsEmpty());
+  EXPECT_FALSE(std::filesystem::exists(small));
+}
+
 TEST_F(Pictures, OldClientsGetWhatTheyCanTake) {
   restartWith(ann, "update Users set ClientVersion = 514 where UserId > 0");
   sendPicture(photo);
