@@ -103,7 +103,7 @@ TEST_F(InPrivate, AMinuteOfSilenceEndsIt) {
   const auto chat = establish();
   age(ann, 10);
   bob.say(R"({"typingNotification":{"conversationUri":"$","typing":true}})", chat.other);
-  ann.awaitLog("for convId=1 in 60000 milliseconds", 2);  // at the start, and anew
+  ann.awaitLog("ConversationManager: Restarted ");
   age(ann, 58);
   for (Phone* phone : {&ann, &bob}) ends(*phone, "Inactivity");
 }
