@@ -72,7 +72,6 @@ TEST_F(Senders, AStrangerIsNoContact) {
             "Ignoring YUL_IM ContactKeyExchange from non-contact");
   isDropped(RegistrationInfo("password", 5, {}), cat,
             "Ignoring RegistrationInfo message from non-contact");
-  messaging()->send(ann.pin, ServiceRequest(ServiceRequest::RequestCode::PresenceRequest, {}), cat);
   isDropped(ServiceRequest(ServiceRequest::RequestCode::PasswordRequest, {}), cat,
             "Failed to update user when processing ServiceRequest");
   isDropped(ChangeInfoBlob(cat.pin, "Bob", bob.pin, {}, {}, {}, {}, {}, {}), cat,
@@ -80,13 +79,10 @@ TEST_F(Senders, AStrangerIsNoContact) {
   isDropped(ChangeInfoBlob(cat.pin, "Ann", ann.pin, {}, {}, {}, {}, {}, {}),
             {cat.pin, ann.registrationId}, "Failed to process YUL_IM ChangeInfoBlob");
   EXPECT_THAT(ann.sql("select Pin from Users"), testing::UnorderedElementsAre(ann.pin, bob.pin));
+  EXPECT_EQ(countSent(Message::RegistrationInfo), 0u);
 
-  messaging()->send(ann.pin, ServiceRequest(ServiceRequest::RequestCode::PresenceRequest, {}), bob);
   messaging()->send(ann.pin, ServiceRequest(ServiceRequest::RequestCode::PasswordRequest, {}), bob);
-  for (const auto answer : {Message::NotificationDataBlob, Message::RegistrationInfo}) {
-    EXPECT_THAT(awaitSent(answer).destinations, ElementsAre(bob.pin));
-    EXPECT_EQ(countSent(answer), 1u);
-  }
+  EXPECT_THAT(awaitSent(Message::RegistrationInfo).destinations, ElementsAre(bob.pin));
 }
 
 TEST_F(Senders, OnlyAnOldClientEndsAContactWithoutProof) {

@@ -196,8 +196,8 @@ void ProfileBroadcast::sendProfileApps(const RecipientAddress& to, std::uint32_t
                            core_.profile->ecoId, false);
 }
 
-// Only contacts are answered: the others have no claim to the user's status and place, let alone to
-// his password.
+// Presence is told to whoever asks: a new contact may ask before this list has him, and one with a
+// new device before his PIN is known here.
 void ProfileBroadcast::receiveServiceRequest(const EnvelopeIn& envelope,
                                              const ServiceRequest& message,
                                              const data::Pin& from) try {
@@ -209,14 +209,13 @@ void ProfileBroadcast::receiveServiceRequest(const EnvelopeIn& envelope,
                << " when profile has no registrationId; ignoring";
     return;
   }
-  if (code != Code::PresenceRequest && code != Code::PasswordRequest) {
+  if (code == Code::PresenceRequest) {
+    prv_sendPresence(from);
+  } else if (code != Code::PasswordRequest) {
     YUL_LOG(3) << owner_ << ": Can't process ServiceRequest from " << from
                << "; requestCode=" << code << " not supported";
   }
-  if (!owner_.getSenderUser(from, envelope)->isContact()) return;
-  if (code == Code::PresenceRequest) {
-    prv_sendPresence(from);
-  } else if (code == Code::PasswordRequest) {
+  if (owner_.getSenderUser(from, envelope)->isContact() && code == Code::PasswordRequest) {
     core_.sender.send(RegistrationInfo(profile->registrationPassword, *profile->registrationId, {}),
                       RecipientAddress(from.text()));
   }
