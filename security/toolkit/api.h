@@ -32,6 +32,16 @@ template <auto entry>
 using Ecc = Dispatch<&Context::ecc, entry, eccMissing>;
 template <auto entry>
 using Rsa = Dispatch<&Context::rsa, entry, rsaMissing>;
+template <auto entry>
+using Sha1 = Dispatch<&Context::sha1, entry, sha1Missing>;
+template <auto entry>
+using Sha256 = Dispatch<&Context::sha256, entry, sha256Missing>;
+template <auto entry>
+using Sha512 = Dispatch<&Context::sha512, entry, sha512Missing>;
+template <auto entry>
+using Md5 = Dispatch<&Context::md5, entry, md5Missing>;
+template <auto entry>
+using HmacSha256 = Dispatch<&Context::hmacSha256, entry, hmacSha256Missing>;
 
 }  // namespace qe::call
 
@@ -58,37 +68,50 @@ inline constexpr qe::call::Ecc<&qe::EccEntries::keyGet> qe_ECCKeyGet;
 inline constexpr qe::call::Ecc<&qe::EccEntries::keyDestroy> qe_ECCKeyDestroy;
 inline constexpr qe::call::Ecc<&qe::EccEntries::dsaNoHashSign> qe_ECDSANoHashSign;
 inline constexpr qe::call::Ecc<&qe::EccEntries::dhCofacRawSharedGen> qe_ECDHCofacRawSharedGen;
+inline constexpr qe::call::Ecc<&qe::EccEntries::dhRawSharedGen> qe_ECDHRawSharedGen;
 inline constexpr qe::call::Ecc<&qe::EccEntries::iesEncrypt> qe_ECIESEncrypt;
 inline constexpr qe::call::Ecc<&qe::EccEntries::iesDecrypt> qe_ECIESDecrypt;
 inline constexpr qe::Dispatch<&qe::Context::eccExt, &qe::EccExtEntries::spekeKeyGen, qe::eccMissing>
     qe_ECSPEKEKeyGen;
 
 inline constexpr qe::call::Rsa<&qe::RsaEntries::paramsCreate> qe_RSAParamsCreate;
+inline constexpr qe::call::Rsa<&qe::RsaEntries::paramsGet> qe_RSAParamsGet;
 inline constexpr qe::call::Rsa<&qe::RsaEntries::paramsDestroy> qe_RSAParamsDestroy;
 inline constexpr qe::call::Rsa<&qe::RsaEntries::keySet> qe_RSAKeySet;
+inline constexpr qe::call::Rsa<&qe::RsaEntries::keyGetV2> qe_RSAKeyGetV2;
 inline constexpr qe::call::Rsa<&qe::RsaEntries::keyDestroy> qe_RSAKeyDestroy;
 inline constexpr qe::call::Rsa<&qe::RsaEntries::pkcs1v15NoHashVerify> qe_RSAPKCS1v15NoHashVerify;
 inline constexpr qe::call::Rsa<&qe::RsaEntries::pkcs1v15Enc> qe_RSAPKCS1v15Enc;
 
-namespace qe::call {
-template <auto entry>
-using Sha1 = Dispatch<&Context::sha1, entry, sha1Missing>;
-}
 inline constexpr qe::call::Sha1<&qe::HashEntries::begin> qe_SHA1Begin;
+inline constexpr qe::call::Sha1<&qe::HashEntries::hash> qe_SHA1Hash;
 inline constexpr qe::call::Sha1<&qe::HashEntries::end> qe_SHA1End;
 inline constexpr qe::call::Sha1<&qe::HashEntries::digestGet> qe_SHA1DigestGet;
+inline constexpr qe::call::Sha1<&qe::HashEntries::ctxReset> qe_SHA1CtxReset;
 inline constexpr qe::call::Sha1<&qe::HashEntries::msg> qe_SHA1Msg;
 
-inline constexpr qe::Dispatch<&qe::Context::sha256, &qe::HashEntries::msg, qe::sha256Missing>
-    qe_SHA256Msg;
-inline constexpr qe::Dispatch<&qe::Context::sha512, &qe::HashEntries::msg, qe::sha512Missing>
-    qe_SHA512Msg;
-inline constexpr qe::Dispatch<&qe::Context::md5, &qe::HashEntries::msg, qe::md5Missing> qe_MD5Msg;
+inline constexpr qe::call::Sha256<&qe::HashEntries::begin> qe_SHA256Begin;
+inline constexpr qe::call::Sha256<&qe::HashEntries::hash> qe_SHA256Hash;
+inline constexpr qe::call::Sha256<&qe::HashEntries::end> qe_SHA256End;
+inline constexpr qe::call::Sha256<&qe::HashEntries::digestGet> qe_SHA256DigestGet;
+inline constexpr qe::call::Sha256<&qe::HashEntries::ctxReset> qe_SHA256CtxReset;
+inline constexpr qe::call::Sha256<&qe::HashEntries::ctxDuplicate> qe_SHA256CtxDuplicate;
+inline constexpr qe::call::Sha256<&qe::HashEntries::msg> qe_SHA256Msg;
 
-namespace qe::call {
-template <auto entry>
-using HmacSha256 = Dispatch<&Context::hmacSha256, entry, hmacSha256Missing>;
-}
+inline constexpr qe::call::Sha512<&qe::HashEntries::begin> qe_SHA512Begin;
+inline constexpr qe::call::Sha512<&qe::HashEntries::hash> qe_SHA512Hash;
+inline constexpr qe::call::Sha512<&qe::HashEntries::end> qe_SHA512End;
+inline constexpr qe::call::Sha512<&qe::HashEntries::digestGet> qe_SHA512DigestGet;
+inline constexpr qe::call::Sha512<&qe::HashEntries::ctxReset> qe_SHA512CtxReset;
+inline constexpr qe::call::Sha512<&qe::HashEntries::msg> qe_SHA512Msg;
+
+inline constexpr qe::call::Md5<&qe::HashEntries::begin> qe_MD5Begin;
+inline constexpr qe::call::Md5<&qe::HashEntries::hash> qe_MD5Hash;
+inline constexpr qe::call::Md5<&qe::HashEntries::end> qe_MD5End;
+inline constexpr qe::call::Md5<&qe::HashEntries::digestGet> qe_MD5DigestGet;
+inline constexpr qe::call::Md5<&qe::HashEntries::ctxReset> qe_MD5CtxReset;
+inline constexpr qe::call::Md5<&qe::HashEntries::msg> qe_MD5Msg;
+
 inline constexpr qe::call::HmacSha256<&qe::HmacEntries::begin> qe_HMACSHA256Begin;
 inline constexpr qe::call::HmacSha256<&qe::HmacEntries::hash> qe_HMACSHA256Hash;
 inline constexpr qe::call::HmacSha256<&qe::HmacEntries::end> qe_HMACSHA256End;
