@@ -5,7 +5,7 @@
 #include "groups/common/record_names.h"
 #include "groups/core/conversations/conversation_manager.h"
 #include "groups/storage/database_manager.h"
-#include "runtime/db/transaction.h"
+#include "groups/storage/lazy_transaction.h"
 #include "runtime/guarded.h"
 
 namespace kgx::core {
@@ -90,7 +90,7 @@ bool ChatsTableUpgrade::prv_moveRecords(const Conversation& conversation, const 
       core_.db.getRecord(old.groupId, tables::localMessages + conversation.name(), keys::hide);
   const std::uint64_t lastHidden = hide ? hide->timeReceived : 0;
   bool moved = false;
-  yul::db::Transaction transaction(core_.db.database());
+  database::LazyTransaction transaction(core_.db.database());
   for (const auto& [record, orderId] : records) {
     const auto message = owner_.parseRecord(
         conversation, record, record.type() == Record::Type::ByteArray, {}, upgrading);
@@ -98,6 +98,7 @@ bool ChatsTableUpgrade::prv_moveRecords(const Conversation& conversation, const 
     auto row = ChatManager::makeRow(conversation, record, *message);
     row.orderId = orderId;
     row.hidden = orderId && orderId <= lastHidden;
+    transaction.begin();
     if (!prv_storeRow(std::move(row)) || !prv_deleteOldRecord(old, record)) return false;
     moved = true;
   }

@@ -4,6 +4,7 @@
 
 #include "groups/common/text.h"
 #include "groups/storage/connection.h"
+#include "groups/storage/lazy_transaction.h"
 
 namespace kgx::database {
 
@@ -67,9 +68,9 @@ std::uint64_t lowestVisiblePlace(Connection& db, std::uint32_t convId) {
 }
 
 void writePlaces(Connection& db, std::uint32_t convId, const std::vector<Place>& places) {
-  if (places.empty()) return;
-  yul::db::Transaction transaction(db.database(), true);
+  LazyTransaction transaction(db.database());
   for (const auto& place : places) {
+    transaction.begin();
     Query(db, "update Chats set OrderId = @orderId where Key = @key and ConversationId = @convId")
         .bind("@orderId", place.orderId)
         .bind("@key", place.key)

@@ -145,7 +145,8 @@ TEST_F(GroupRecords, RangesKeepWhatIsNextToTheirAnchor) {
   }
   SharedDatabase::Records none;
   EXPECT_FALSE(db->getRecordsInRange(group, "Cal:", {.after = "missing"}, none));
-  EXPECT_EQ(db->deleteExpiredRecords(group, "Cal:", 7), 7u);
+  EXPECT_EQ(db->deleteRecordsOlderThan(group, {db->getTableId(group, "Cal:"), 999}, 4), 3u);
+  EXPECT_EQ(db->deleteExpiredRecords(group, "Cal:", 7), 4u);
   EXPECT_TRUE(db->getRecords(group, "Cal:", {"k1", "k9"}, none));
   EXPECT_THAT(keysOf(none), ElementsAre("k9"));
 

@@ -74,6 +74,7 @@ class SharedDatabase : public AccessInterface {
   bool tableExists(std::uint32_t groupId, const std::string& name);
   bool findTablesLike(std::uint32_t groupId, const std::string& prefix, TableNames& tables);
   std::uint32_t getTableSize(std::uint32_t groupId, Table table);
+  bool clearGroupTable(std::uint32_t groupId, Table table);  // both: true also when there is none
   bool deleteGroupTable(std::uint32_t groupId, Table table);
   // The table with its records, or only those that are newer.
   std::optional<DatabaseGroupTable> getTable(std::uint32_t groupId, const std::string& name,
@@ -100,6 +101,9 @@ class SharedDatabase : public AccessInterface {
   bool deleteRecord(std::uint32_t groupId, Table table, const std::string& key);
   // Those as old as that or older; answers how many went.
   std::uint32_t deleteExpiredRecords(std::uint32_t groupId, Table table, std::uint64_t time);
+  std::uint32_t deleteRecordsOlderThan(std::uint32_t groupId,
+                                       const std::vector<std::uint32_t>& tableIds,
+                                       std::uint64_t time);  // the same, but only older ones
 
   // Members
   bool isMemberInGroup(std::uint32_t groupId, const yul::pin::Pin& pin,

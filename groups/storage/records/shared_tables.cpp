@@ -189,6 +189,21 @@ std::uint32_t SharedDatabase::prv_tableSize(std::uint32_t groupId, Table table) 
       .value<std::uint32_t>();
 }
 
+bool SharedDatabase::clearGroupTable(std::uint32_t groupId, Table table) {
+  return succeeds(Failure(2, "::clearGroupTable: Error: "), [&] {
+    const std::uint32_t id = prv_tableId(groupId, table);
+    if (!id) {
+      YUL_LOG(5) << logName
+                 << "::clearGroupTable: Ignoring request to delete table that does not exist";
+      return;
+    }
+    Query(db_, "delete from KGXRecords where GroupId = @groupId and TableId = @tableId")
+        .bind("@groupId", groupId)
+        .bind("@tableId", id)
+        .run();
+  });
+}
+
 bool SharedDatabase::deleteGroupTable(std::uint32_t groupId, Table table) {
   return succeeds(
       Failure(2,
@@ -196,15 +211,13 @@ bool SharedDatabase::deleteGroupTable(std::uint32_t groupId, Table table) {
               "groupId=",
               groupId, " Error: "),
       [&] {
-        const std::uint32_t id = prv_tableId(groupId, table);
-        if (!id) return;
         yul::db::Transaction transaction(db_.database(), true);
-        for (const Sql from : {Sql("KGXRecords"), Sql("KGXTableIndex")}) {
-          Query(db_, Sql("delete from ") + from + " where GroupId = @groupId and TableId = @id")
-              .bind("@groupId", groupId)
-              .bind("@id", id)
-              .run();
-        }
+        if (!clearGroupTable(groupId, table)) throw yul::db::db_error("cannot delete its records");
+        const std::uint32_t id = prv_tableId(groupId, table);
+        Query(db_, "delete from KGXTableIndex where GroupId = @groupId and TableId = @tableId")
+            .bind("@groupId", groupId)
+            .bind("@tableId", id)
+            .run();
         std::erase_if(tableIds_, [&](const auto& known) {
           return known.first.first == groupId && known.second == id;
         });
@@ -394,6 +407,24 @@ std::uint32_t SharedDatabase::deleteExpiredRecords(std::uint32_t groupId, Table 
                                           .bind("@tableId", prv_tableId(groupId, table))
                                           .bind("@time", time)
                                           .run());
+  });
+}
+
+std::uint32_t SharedDatabase::deleteRecordsOlderThan(std::uint32_t groupId,
+                                                     const std::vector<std::uint32_t>& tableIds,
+                                                     std::uint64_t time) {
+  return orElse(0u, Failure(2, "::deleteRecordsOlderThan: "), [&] {
+    yul::db::Transaction transaction(db_.database(), true);
+    std::uint32_t deleted = 0;
+    for (const std::uint32_t id : tableIds) {
+      Query query(db_,
+                  "delete from KGXRecords where GroupId = @groupId "
+                  "and TableId = @tableId and Time < @time");
+      query.bind("@groupId", groupId).bind("@tableId", id).bind("@time", time);
+      deleted += static_cast<std::uint32_t>(query.run());
+    }
+    transaction.commit();
+    return deleted;
   });
 }
 

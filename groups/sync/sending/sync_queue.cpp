@@ -7,8 +7,8 @@
 #include "groups/core/host/profile.h"
 #include "groups/core/members/group_members.h"
 #include "groups/storage/database_manager.h"
+#include "groups/storage/lazy_transaction.h"
 #include "groups/sync/keys/key_manager.h"
-#include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
 #include "runtime/log/names.h"
 
@@ -61,13 +61,13 @@ void SyncQueue::process() {
 
   bool allDelivered = false;
   std::vector<Pin> removedMembers;  // their keys are needed until the message is made
-  std::optional<yul::db::Transaction> transaction;
+  database::LazyTransaction transaction(core_.db.database());
   for (auto& queued : records_) {
     if (queued.operation == OpType::Send) {
       if (!queued.record.time) queued.record.time = now;
       continue;
     }
-    if (!transaction) transaction.emplace(core_.db.database(), true);
+    transaction.begin();
     try {
       if (queued.operation == OpType::Update) {
         prv_update(queued, now);
@@ -85,7 +85,7 @@ void SyncQueue::process() {
       throw;
     }
   }
-  if (transaction) transaction->commit();
+  transaction.commit();
 
   if (!destinations.pins().empty()) prv_sendRecordMessages(allDelivered);
   for (const auto& member : removedMembers) {
