@@ -1,3 +1,3 @@
 // Linked into every program that runs under the sanitizers. The leak checker of clang 14 guesses
 // the size of a late-loaded library's thread-local storage, and crashes when it guesses wrong.
-const char* __asan_default_options(void) { return "intercept_tls_get_addr=0"; }
+const char* __lsan_default_options(void) { return "intercept_tls_get_addr=0"; }
