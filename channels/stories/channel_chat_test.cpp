@@ -78,6 +78,16 @@ TEST_F(ChannelChat, AfterTheOwnerHasLeftHisAddressIsAskedForAgain) {
               ElementsAre("kmxpim://conversation/c3"));
 }
 
+TEST_F(ChannelChat, TheOwnersFilesAndLocationsFail) {
+  const auto annsChat = beginChatting();
+  ann.say(
+      R"({"requestListAdd":{"type":"location","elements":[{"uiId":"here","latitude":"48.85","longitude":"2.35"}]}})");
+  ann.say(R"({"locationSend":{"uiId":"here","to":["$"]}})", annsChat);
+  ann.seesIn("message", R"({"id":"2","status":"Failed"})");
+  ann.say(R"({"fileTransferSend":{"path":"$","description":"","to":["$"]}})", __FILE__, annsChat);
+  ann.seesIn("fileTransfer", R"({"status":"Aborted","abortReason":"RemoteUnsupported"})");
+}
+
 TEST_F(ChannelChat, TheChatGoesWithTheChannel) {
   const auto annsChat = beginChatting();
   ann.say(R"({"channelRemoveOwned":{"channelUri":"$"}})", news);

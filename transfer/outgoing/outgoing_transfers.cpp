@@ -54,6 +54,10 @@ bool OutgoingTransfers::fileTransferSend(const File& file, OwnershipPolicy::type
                           .messageId = core_.ids.next(),
                           .isMove = policy == OwnershipPolicy::Move,
                           .isToSeveral = participants.size() > 1};
+  if (conversation.channelId) {  // an offer can't name a channel, so nobody would find the chat
+    YUL_LOG(4) << owner_ << ": Refusing to send a file in channel chat " << conversation;
+    request.failure = AbortReason::RemoteUnsupported;
+  }
   std::size_t begun = 0, failed = 0;
   for (const auto& participant : participants) {
     if (!participant.user.pin) {

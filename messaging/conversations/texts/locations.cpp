@@ -84,6 +84,11 @@ void Sending::sendLocation(const data::Location& location,
                            const std::vector<Participant>& participants, Conversation& conversation,
                            const data::TextMessage& message) {
   constexpr auto type = NotificationDataBlob::Type::LocationUpdate;
+  if (conversation.channelId) {  // the message can't name a channel, so nobody would find the chat
+    YUL_LOG(4) << owner_ << ": Refusing to send a location in channel chat " << conversation;
+    owner_.resending->updateRecipientStates(message.id, participants, MessageState::Failed);
+    return;
+  }
   for (const auto& participant : participants) {
     std::vector<Participant> one;
     one.push_back(Participant::loadById(core_.db, participant.id));
