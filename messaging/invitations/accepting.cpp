@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/invitations/invitation_manager.h"
@@ -49,6 +50,11 @@ std::optional<std::int32_t> parseCookie(std::string_view text) {
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
   return reversed(number);
+}
+
+bool hasInvited(db::MasterDb& db, const Pin& pin) {
+  std::vector<Invitation> own;
+  return Invitation::loadByPin(db, pin, Invitation::Direction::Outbound, own) && !own.empty();
 }
 
 }  // namespace
@@ -153,6 +159,10 @@ void InvitationManager::receiveInviteAcceptedDataBlob(const EnvelopeIn&,
                                             .clientVersion = message.clientVersion});
     if (!contact) return refuse(2, "; failed to add or update contact");
     prv_introduceTo(*contact);
+    // Where two acceptances cross, each side is left with the key of the other's invitation.
+    if (!contact->isNew && hasInvited(core_.db, from)) {
+      core_.hvxMessenger.contactKeys->sendContactKeyExchange(*contact);
+    }
   } catch (const data::not_found& error) {
     YUL_LOG(4) << *this << ": No existing invitation found for pin=" << from
                << " using original contact info=" << address << ": " << error.what();

@@ -89,6 +89,21 @@ TEST_F(Invitations, TwoPhonesBecomeContactsAndHearOfEachOther) {
   bob.seesRemoved("contact", "{}");
 }
 
+TEST_F(Invitations, WhoseAcceptancesCrossLeaveBothWithOneKey) {
+  startAsStrangers({ann, bob});
+  invite(ann, bob), invite(bob, ann);
+  const auto anns = asked(ann), bobs = asked(bob);
+  server.intercept([](const auto&) { return server::Verdict{server::Fate::Hold}; });
+  accept(ann, anns), accept(bob, bobs);
+  ann.settle(), bob.settle();
+  server.behave();
+  for (Phone* phone : {&ann, &bob}) phone->awaitLog("Received YUL_IM ContactKeyExchange", 2);
+
+  ann.say(R"({"contactRemove":{"uri":"$","ignore":false}})",
+          ann.list("contact").at(0)["uri"].str());
+  bob.seesRemoved("contact", "{}");
+}
+
 TEST_F(Invitations, WaitForWhoIsOffline) {
   bob.setUp();
   startAsStrangers({ann});
