@@ -160,6 +160,15 @@ TEST_F(Returning, GoesOnWhenNobodyConfirmsTheRemoval) {
   EXPECT_TRUE(isAdmin(ann));
 }
 
+TEST_F(Returning, IsNotEndedByAnInvitationWithItsProvisionalName) {
+  beginRestore();
+  auto forged = bob->invitations.sent->sendInvitationByPin(group(bob), newAnn.pin, "", {}).value();
+  forged.groupName = newAnn->db.getGroupRestore(serverId).value().groupUniqueName;
+  newAnn->invitations.received->onInvitationReceived(invite::createOutgoingInvitationData(forged),
+                                                     false);
+  EXPECT_EQ(state(), State::SharedGroupRecoveryRequestSent);
+}
+
 TEST_F(Returning, KeepsTheFirstUsableInvitationForAQuarterOfAnHourUnlessItIsRefused) {
   beginRestore();
   testing_support::run(newAnn->db.database(),

@@ -61,7 +61,7 @@ void Restorer::handleRecoveryStep3(const SharedGroupMembershipResponse& response
     missing.insert(missing.begin(), owner_.makeEntry(id, name));
     YUL_LOG(5) << at << "Creating GroupRestore record ServerGroupId=" << id;
     const auto restore =
-        core_.db.createGroupRestore(id, name, "KGX_GRP_UNQ_NM_" + std::to_string(created.size()),
+        core_.db.createGroupRestore(id, name, provisionalName + std::to_string(created.size()),
                                     State::SharedGroupRecoveryRequestSent);
     if (!restore) {
       at.fail("create GroupRestore failed for ServerGroupId=", id);

@@ -17,6 +17,9 @@ namespace kgx::core {
 // Gets the user's groups back, and shows how far each has come.
 class Restorer : public yul::Concern<BackupManager> {
  public:
+  // With a number, a restore's unique name until its invitation tells the group's. No group has it.
+  static constexpr char provisionalName[] = "KGX_GRP_UNQ_NM_";
+
   using Concern::Concern;
   using Restores = std::vector<data::GroupRestore>;
   ~Restorer();

@@ -42,6 +42,8 @@ Outcome ReceivedInvitations::onInvitationReceived(std::string bytes, bool fromQR
   const std::string& name = read->groupName;
   const std::string hashedName = owner_.groupLogName(name);
   YUL_LOG(6) << at << "(STAGE 2a) group=" << name;
+  if (name.starts_with(core::Restorer::provisionalName))
+    return failure("Refusing an invitation with a reserved group name");
 
   if (const auto group = core_.db.getGroup(name)) {
     if (!group->availability()) {
