@@ -48,6 +48,25 @@ std::vector<Place> readPlaces(Query& rows) {
   return places;
 }
 
+void logNoRecord(const char* operation, std::uint32_t convId) {
+  YUL_LOG(7) << logName << operation << "Cannot find record with convId=" << convId;
+}
+
+// The earliest or the latest of a conversation; none when it is empty.
+std::optional<std::uint64_t> findTime(Connection& db, const char* operation, Sql aggregate,
+                                      std::uint32_t convId) {
+  const auto time =
+      Query(db, Sql("select ") + aggregate + " from Chats where ConversationId = @convId")
+          .bind("@convId", convId)
+          .value<std::optional<std::uint64_t>>();
+  if (time) {
+    YUL_LOG(7) << logName << operation << "Found time=" << *time;
+  } else {
+    logNoRecord(operation, convId);
+  }
+  return time;
+}
+
 // Of all, or of the hidden ones; 0 when there is none.
 std::uint64_t highestPlace(Connection& db, std::uint32_t convId, bool hiddenOnly) {
   std::uint64_t place = 0;
@@ -146,9 +165,7 @@ std::optional<ChatRecord> ChatStore::getLatestChatRecord(std::uint32_t convId) {
 std::optional<ChatRecord> ChatStore::getLowestChatOrderRecord(std::uint32_t convId) {
   Query row(db_, selectChats + " and OrderId > 0 order by OrderId limit 1");
   auto lowest = firstRow(row.bind("@convId", convId), readChat);
-  if (!lowest)
-    YUL_LOG(7) << logName
-               << "::getLowestChatOrderRecord: Cannot find record with convId=" << convId;
+  if (!lowest) logNoRecord("::getLowestChatOrderRecord: ", convId);
   return lowest;
 }
 
@@ -266,6 +283,7 @@ std::uint64_t ChatStore::getLatestChatRecordId(std::uint32_t convId, bool includ
               .bind("@convId", convId)
               .value<std::uint64_t>();
     }
+    if (!latest) logNoRecord("::getLatestChatRecordId: ", convId);
     return latest;
   });
 }
@@ -273,7 +291,11 @@ std::uint64_t ChatStore::getLatestChatRecordId(std::uint32_t convId, bool includ
 std::uint64_t ChatStore::getLowestChatOrderId(std::uint32_t convId) {
   const Failure failure(
       7, "::getLowestChatOrderId: Error getting lowest chat record id from database: ");
-  return orElse(std::uint64_t{0}, failure, [&] { return lowestVisiblePlace(db_, convId); });
+  return orElse(std::uint64_t{0}, failure, [&] {
+    const std::uint64_t lowest = lowestVisiblePlace(db_, convId);
+    if (!lowest) logNoRecord("::getLowestChatOrderId: ", convId);
+    return lowest;
+  });
 }
 
 std::optional<std::uint64_t> ChatStore::sortUnsortedChatMessages(std::uint32_t convId) {
@@ -361,9 +383,7 @@ std::uint64_t ChatStore::getLatestChatTime(std::uint32_t convId) {
   constexpr std::uint64_t margin = 300000;  // milliseconds
   const Failure failure(2, "::getLatestChatTime: Error getting highest time from database: ");
   return orElse(std::uint64_t{0}, failure, [&] {
-    const auto latest = Query(db_, "select max(Time) from Chats where ConversationId = @convId")
-                            .bind("@convId", convId)
-                            .value<std::optional<std::uint64_t>>();
+    const auto latest = findTime(db_, "::getLatestChatTime: ", "max(Time)", convId);
     return std::max(latest.value_or(0), margin) - margin;
   });
 }
@@ -371,20 +391,20 @@ std::uint64_t ChatStore::getLatestChatTime(std::uint32_t convId) {
 std::optional<std::uint64_t> ChatStore::getEarliestChatTimestamp(std::uint32_t convId) {
   const Failure failure(
       2, "::getEarliestChatTimestamp: Error getting oldest chat record time from database: ");
-  return orElse(std::optional<std::uint64_t>(), failure, [&] {
-    return Query(db_, "select min(Time) from Chats where ConversationId = @convId")
-        .bind("@convId", convId)
-        .value<std::optional<std::uint64_t>>();
-  });
+  return orElse(std::optional<std::uint64_t>(), failure,
+                [&] { return findTime(db_, "::getEarliestChatTimestamp: ", "min(Time)", convId); });
 }
 
 std::optional<std::uint64_t> ChatStore::getNextChatRecordExpiry(std::uint32_t convId) {
   const Failure failure(
       2, "::getNextChatRecordExpiry: Error getting next expiry time from database: ");
   return orElse(std::optional<std::uint64_t>(), failure, [&] {
-    return Query(db_, "select min(Expiry) from Chats where ConversationId = @convId")
-        .bind("@convId", convId)
-        .value<std::optional<std::uint64_t>>();
+    const auto expiry = Query(db_, "select min(Expiry) from Chats where ConversationId = @convId")
+                            .bind("@convId", convId)
+                            .value<std::optional<std::uint64_t>>();
+    YUL_LOG(7) << logName << "::getNextChatRecordExpiry: "
+               << (expiry ? "Found Expiry=" + std::to_string(*expiry) : "No Expiry found");
+    return expiry;
   });
 }
 
@@ -392,11 +412,19 @@ std::optional<std::uint64_t> ChatStore::getChatRecordExpiryBefore(std::uint32_t 
                                                                   std::uint64_t time) {
   const Failure failure(2, "::getChatRecordExpiryBefore: Error getting time from database: ");
   return orElse(std::optional<std::uint64_t>(), failure, [&] {
-    return Query(db_,
-                 "select max(Time) from Chats where ConversationId = @convId and Expiry < @before")
-        .bind("@convId", convId)
-        .bind("@before", time)
-        .value<std::optional<std::uint64_t>>();
+    const auto latest =
+        Query(db_,
+              "select max(Time) from Chats where ConversationId = @convId and Expiry < @before")
+            .bind("@convId", convId)
+            .bind("@before", time)
+            .value<std::optional<std::uint64_t>>();
+    if (latest) {
+      YUL_LOG(7) << logName << "::getChatRecordExpiryBefore: expire from time=" << *latest;
+    } else {
+      YUL_LOG(7) << logName << "::getChatRecordExpiryBefore: no records for convId=" << convId
+                 << " with expiry before=" << time;
+    }
+    return latest;
   });
 }
 

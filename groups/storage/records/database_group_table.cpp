@@ -4,10 +4,13 @@
 #include <ostream>
 
 #include "groups/common/text.h"
+#include "runtime/log/log.h"
 
 namespace kgx::database {
 
 void DatabaseGroupTable::add(Record record) {
+  YUL_LOG(6) << *this << ": Record(key=\"" << utils::escape(record.key)
+             << "\" type=" << +record.type() << ")";
   std::string key = record.key;
   records_.emplace(std::move(key), std::move(record));
 }

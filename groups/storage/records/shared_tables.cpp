@@ -18,6 +18,7 @@ using yul::db::Sql;
 using yul::db::SqlText;
 
 constexpr const char* logName = "KGX::database::SharedDatabase";
+constexpr const char* tableLogName = "KGX::database::DatabaseGroupTable";
 
 constexpr std::pair<std::string_view, std::uint32_t> fixedTables[] = {
     {tables::memberInfo, TableId::MemberInfo},
@@ -30,6 +31,32 @@ std::uint32_t fixedTableId(std::string_view name) {
     if (fixed == name) return id;
   }
   return TableId::None;
+}
+
+using TableIds = std::map<std::pair<std::uint32_t, std::string>, std::uint32_t>;
+
+std::uint32_t getCachedTableId(const TableIds& cache, const TableIds::key_type& key) {
+  const auto& [groupId, name] = key;
+  const auto known = cache.find(key);
+  if (known == cache.end()) {
+    YUL_LOG(7) << logName << "::prv_getCachedTableId: table id not found for groupId=" << groupId
+               << ", tableName=" << name;
+    return TableId::None;
+  }
+  YUL_LOG(7) << logName << "::prv_getCachedTableId: group=" << groupId << " table=" << name
+             << " result " << known->second;
+  return known->second;
+}
+
+// Without an id, all of the group.
+void removeTableIdFromCache(TableIds& cache, std::uint32_t groupId,
+                            std::optional<std::uint32_t> id = {}) {
+  std::erase_if(cache, [&](const auto& known) {
+    if (known.first.first != groupId || (id && known.second != id)) return false;
+    YUL_LOG(7) << logName << "::prv_removeTableIdFromCache: removing group=" << groupId
+               << " table=" << known.second;
+    return true;
+  });
 }
 
 const SqlText selectRecords = Sql("select ") + Record::columns +
@@ -50,7 +77,7 @@ std::uint32_t SharedDatabase::prv_tableId(std::uint32_t groupId, Table table) {
   if (table.id) return table.id;
   if (const std::uint32_t id = fixedTableId(table.name)) return id;
   const std::pair key(groupId, std::string(table.name));
-  if (const auto known = tableIds_.find(key); known != tableIds_.end()) return known->second;
+  if (const std::uint32_t id = getCachedTableId(tableIds_, key)) return id;
 
   Query row(db_, "select TableId from KGXTableIndex where GroupId = @groupId and Name = @name");
   row.bind("@groupId", groupId).bind("@name", table.name);
@@ -69,6 +96,8 @@ std::uint32_t SharedDatabase::prv_tableId(std::uint32_t groupId, Table table) {
     });
     watching_ = true;
   }
+  YUL_LOG(7) << logName << "::prv_cacheTableId: group=" << groupId << " table=" << table.name
+             << " tableId=" << id;
   return tableIds_[key] = id;
 }
 
@@ -104,6 +133,7 @@ bool SharedDatabase::tableExists(std::uint32_t groupId, const std::string& name)
 
 void SharedDatabase::prv_createTable(std::uint32_t groupId, const std::string& name) {
   YUL_LOG(6) << logName << "::createTable(groupId=" << groupId << ", table=" << name << ")";
+  YUL_LOG(6) << tableLogName << ": Creating(" << groupId << "," << name << ")";
   if (name.empty()) throw yul::db::db_error("Table name can't be empty");
   yul::db::Transaction transaction(db_.database(), true);
   const auto insert = [&](std::uint32_t id, const std::string& table) {
@@ -129,7 +159,11 @@ void SharedDatabase::prv_createTable(std::uint32_t groupId, const std::string& n
   insert(id, name);
   if (name.starts_with(tables::messages) || name.starts_with(tables::lists)) {
     const std::string companion = tables::metadata + name;
-    if (!prv_tableId(groupId, companion)) insert(id + 1, companion);
+    if (!prv_tableId(groupId, companion)) {
+      YUL_LOG(6) << DatabaseGroupTable(groupId, id, name) << ": Creating metadata table "
+                 << companion;
+      insert(id + 1, companion);
+    }
   }
   transaction.commit();
 }
@@ -149,6 +183,8 @@ std::optional<DatabaseGroupTable> SharedDatabase::getTable(std::uint32_t groupId
                 [&]() -> std::optional<DatabaseGroupTable> {
                   const std::uint32_t id = prv_tableId(groupId, name);
                   if (!id) return {};
+                  YUL_LOG(6) << tableLogName << ": Reading(" << groupId << "," << id << "," << name
+                             << ")";
                   DatabaseGroupTable table(groupId, id, name);
                   Query rows(db_, selectRecords + " and (@newerThan is null or Time > @newerThan)");
                   rows.bind("@groupId", groupId).bind("@tableId", id).bind("@newerThan", newerThan);
@@ -218,9 +254,7 @@ bool SharedDatabase::deleteGroupTable(std::uint32_t groupId, Table table) {
             .bind("@groupId", groupId)
             .bind("@tableId", id)
             .run();
-        std::erase_if(tableIds_, [&](const auto& known) {
-          return known.first.first == groupId && known.second == id;
-        });
+        removeTableIdFromCache(tableIds_, groupId, id);
         transaction.commit();
       });
 }
@@ -231,7 +265,7 @@ void SharedDatabase::prv_deleteGroup(std::uint32_t groupId) {
                         Sql("delete from Groups where Id = @id")}) {
     Query(db_, sql).bind("@id", groupId).run();
   }
-  std::erase_if(tableIds_, [&](const auto& known) { return known.first.first == groupId; });
+  removeTableIdFromCache(tableIds_, groupId);
 }
 
 // Records

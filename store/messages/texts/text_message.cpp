@@ -170,6 +170,7 @@ TextMessage TextMessage::loadInboundByExternalId(MasterDb& db, std::int32_t exte
 namespace {
 
 ConversationUri conversationOf(const ListRequest& request, const JsonReader& element) {
+  YUL_LOG(6) << className << ": Looking up existing message by JSON object.";
   const auto member = element.getOptionalString("conv");
   const auto& text = member ? member : request.id;
   if (!text) {
