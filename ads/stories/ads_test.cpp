@@ -222,7 +222,7 @@ TEST_F(AdStory, TheAdServerIsToldWhereTheUserIsOnceHeAllowsThat) {
   fetch({});
   EXPECT_THAT(server.calls("GET /advertising/ads").back().target,
               testing::EndsWith("&lat=51.123456&lon=-0.00005&cellid=12345"));
-  EXPECT_THAT(ann.log(), Not(testing::ContainsRegex("\\[[0-5]\\][^\n]*lat=")));
+  EXPECT_THAT(ann.log(), Not(HasSubstr("51.123")));
 }
 
 TEST_F(AdStory, TheScreenReadsTheGlobalsAndChangesOne) {
