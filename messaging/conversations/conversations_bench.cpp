@@ -148,8 +148,10 @@ double residentKiB(const Phone& phone) {
   return size;
 }
 
-// After 100,000 texts, beside that after 10,000.
+// After 100,000 texts, beside that after 10,000. The last of the program: it leaves the disk, which
+// has no part in the figure and whose commits would take a quarter of an hour.
 void memory(benchmark::State& state) {
+  if (std::filesystem::is_directory("/dev/shm")) ::setenv("TMPDIR", "/dev/shm", 1);
   for (auto _ : state) {
     Chatting world;
     world.write(10'000);
