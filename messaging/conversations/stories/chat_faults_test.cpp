@@ -12,9 +12,14 @@ struct FailingDatabase : ChatStory {
     phone.forget();
   }
   static void repair(Phone& phone) { restartWith(phone, "drop trigger fault"); }
+  // About its chats: stickers that it fetches after a start may come at any time.
   static bool isSilent(Phone& phone) {
     phone.settle();
-    return phone.shown(R"({"listAdd":{}})").empty() &&
+    const auto added = [&](const std::string& type) {
+      return phone.shown(R"({"listAdd":{"type":")" + type + R"("}})").size();
+    };
+    return phone.shown(R"({"listAdd":{}})").size() ==
+               added("stickerPack") + added("localStickerPack") &&
            phone.shown(R"({"listRemove":{}})").empty() &&
            phone.shown(R"({"listChange":{"type":"conversation"}})").empty();
   }
