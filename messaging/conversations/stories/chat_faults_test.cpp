@@ -15,11 +15,10 @@ struct FailingDatabase : ChatStory {
   // About its chats: stickers that it fetches after a start may come at any time.
   static bool isSilent(Phone& phone) {
     phone.settle();
-    const auto added = [&](const std::string& type) {
-      return phone.shown(R"({"listAdd":{"type":")" + type + R"("}})").size();
+    const auto isPack = [](const Json& added) {
+      return added["type"] == "stickerPack" || added["type"] == "localStickerPack";
     };
-    return phone.shown(R"({"listAdd":{}})").size() ==
-               added("stickerPack") + added("localStickerPack") &&
+    return std::ranges::all_of(phone.shown(R"({"listAdd":{}})"), isPack) &&
            phone.shown(R"({"listRemove":{}})").empty() &&
            phone.shown(R"({"listChange":{"type":"conversation"}})").empty();
   }
