@@ -78,7 +78,9 @@ void uiMessages(benchmark::State& state) {
                                                ready.notify_one();
                                              },
                                          .message =
-                                             [&](Type::type, const std::string&) {
+                                             [&](Type::type, const std::string& text) {
+                                               if (text.find("cookie") == text.npos)
+                                                 return;  // news
                                                if (++answers % count == 0) answers.notify_one();
                                              }});
   std::thread core([&] { host.run(); });
