@@ -130,6 +130,7 @@ TEST_F(ContactLists, ContactsWithoutAKeyAgreeOnOneAndProveTheirPartingWithIt) {
   ann.say(R"({"contactRemove":{"uri":"$"}})", uriOf(bob));
   bob.seesRemoved("contact", R"({"uri":"*"})");
   bob.seesRemoved("categoryContents", R"({"userUri":"*"})");
+  ann.seesRemoved("contact", R"({"uri":"*"})");  // Bob can hear of it before Ann has stored it
   EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts"));
   EXPECT_THAT(inStep(bob), ElementsAre("1 Contacts"));
   EXPECT_EQ(countSent(Message::DeleteContactBlob), 1u);

@@ -31,6 +31,13 @@ public final class KmxRestarts {
       }
     }
 
+    /** Fewer are no fault: the earlier count may have met something that was about to go. */
+    boolean exceed(Holdings earlier) {
+      return threads > earlier.threads
+          || descriptors > earlier.descriptors
+          || references > earlier.references;
+    }
+
     /** The main-loop thread, and threads that it started: they inherit its name. */
     private static boolean isOfCore(Path thread) {
       try {
@@ -63,11 +70,11 @@ public final class KmxRestarts {
     for (int i = 2; i < RUNS; i += 2) runTwice(home);
 
     Holdings after = Holdings.now();
-    for (int i = 0; i < 50 && !after.equals(before); ++i) { // the last thread may still be ending
+    for (int i = 0; i < 50 && after.exceed(before); ++i) { // the last thread may still be ending
       Thread.sleep(100);
       after = Holdings.now();
     }
-    if (!after.equals(before)) {
+    if (after.exceed(before)) {
       System.err.println("Something is left. Before: " + before + ", after: " + after);
       System.exit(1);
     }
