@@ -1,6 +1,6 @@
 #include "channels/steps.h"
 
-#include <strings.h>
+#include "protocol/name_table.h"
 
 namespace kmx::channels {
 
@@ -66,9 +66,7 @@ void forEachObject(const JsonArray& elements, const std::function<void(const Jso
   }
 }
 
-bool isSameId(const std::string& a, const std::string& b) {
-  return a.size() == b.size() && !strncasecmp(a.c_str(), b.c_str(), a.size());
-}
+bool isSameId(const std::string& a, const std::string& b) { return core::equalsNoCase(a, b); }
 
 std::optional<std::uint64_t> countOf(const JsonReader& object, const char* key) {
   const auto count = object.getOptionalInt64(key);
