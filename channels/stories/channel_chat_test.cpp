@@ -121,6 +121,29 @@ TEST_F(ChannelChat, NobodyElseSpeaksAsTheOwnerUnlessTheServiceSaysSo) {
   EXPECT_THAT(contents(bob), ElementsAre("hello", "twice", "moved"));
 }
 
+TEST_F(ChannelChat, AMessageThatFailsFindsTheOwnersNewHandsetTheNextTime) {
+  beginChatting();
+  ann.stop();
+  Phone newAnn(server, {"2a000011", ann.registrationId, ann.ecoId, "Ann"});
+  newAnn.options.country = "CA";
+  newAnn.setUp(), newAnn.start();
+  newAnn.seesIn("channel", R"({"uri":"$","displayName":"News"})", news);
+
+  constexpr std::int32_t badDestination = 5;
+  server.intercept([&](const server::Packet& packet) {
+    const bool isLost = std::ranges::count(packet.destinations, ann.pin);
+    return isLost ? std::optional(server::Verdict{server::Fate::Refuse, badDestination})
+                  : std::nullopt;
+  });
+  const auto id = write(bob, chat, "still there?");
+  bob.seesIn("message", R"({"id":"$","status":"Failed"})", id);
+  bob.awaitLog("PendingAddress TextMessages", 2);
+  bob.say(R"({"resendTextMessage":{"conversationUri":"$","id":"$"}})", chat, id);
+  const auto text = gets(newAnn, "still there?");
+  write(newAnn, chatOf(text), "always");
+  gets(bob, "always");
+}
+
 TEST_F(ChannelChat, AMessageFailsWithoutAnAddressOrOutsideTheOfficeHours) {
   beginWithChannel({ann, bob}, R"({"officeHoursTimeZone":"UTC","officeHours":[
       {"daysOfWeek":"0,1,2,3,4,5,6","start":"00:00","end":"23:59","disabled":true}]})");

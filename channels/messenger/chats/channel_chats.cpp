@@ -220,6 +220,17 @@ void ChannelChats::receiveTextMessage(const core::EnvelopeIn& envelope,
   throw hvx::not_delivered(e.what());
 }
 
+// The owner may have another handset by now: what is sent again goes there.
+void ChannelChats::onTextFailed(std::int64_t conversationId) try {
+  const auto chat = Conversation::loadById(core_.db, conversationId, true);
+  if (chat.channelId && prv_ownerOf(*chat.channelId).channelOwnerPin) {
+    prv_requestAddress(ChannelData::getExternalId(core_.db, *chat.channelId));
+  }
+} catch (const not_found&) {  // the channel is the user's own
+} catch (const db_error& e) {
+  YUL_LOG(2) << messengerName << ": Can't ask for the address of a channel's owner: " << e.what();
+}
+
 // False for one that has come before.
 bool ChannelChats::prv_storeText(Conversation& chat, const Participant& sender,
                                  const core::EnvelopeIn& envelope, const im::TextMessage& message) {

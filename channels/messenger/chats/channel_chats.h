@@ -41,6 +41,7 @@ class ChannelChats : public yul::Concern<ChannelMessenger> {
                        const std::vector<kmx::data::Participant>& participants,
                        kmx::data::TextMessage& message);
   void sendConversationStatus(kmx::data::Conversation& conversation);  // the user has left
+  void onTextFailed(std::int64_t conversationId);  // the relay couldn't deliver it
 
   bool isChannelChat(const std::string& externalId) const;
   // As kmx::db::MasterDb::ChannelFields.

@@ -1,5 +1,6 @@
 // What the relay says of the user's messages.
 
+#include "channels/messenger/chats/channel_chats.h"
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/texts/message_resending.h"
 #include "messaging/conversations/texts/receipts.h"
@@ -50,6 +51,7 @@ void Receipts::applyDeliveryInfo(const DeliveryInfo& info) try {
   }
   if (state == MessageState::Failed) {
     core_.emitter.deliveryFailed(std::to_string(info.id), printed(info));
+    if (message->channelChat) core_.channels.chats->onTextFailed(message->conversationId);
   }
   if (message->userKeyExchangeId) prv_failKeyExchange(info, *message);
 } catch (const db_error& e) {
