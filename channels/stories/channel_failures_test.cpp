@@ -76,7 +76,7 @@ const Request requests[] = {
 
     // Comments and flags.
     {Reader,
-     about("postChannelComment", R"("postId":"@P","content":"x")"),
+     about("postChannelComment", R"("postId":"@P","content":"confidential")"),
      "POST /feeds/*",
      "postChannelCommentError",
      {auth, unknown, network, network, general}},
@@ -112,19 +112,20 @@ const Request requests[] = {
      {auth, "", network, network}},
     {Owner, about("channelRemoveOwned"), "DELETE ", "listChange", {auth, "", network, network}},
     {Owner,
-     withElement("requestListAdd", "pendingPost", R"({"channelUri":"@U","content":"x"})"),
+     withElement("requestListAdd", "pendingPost",
+                 R"({"channelUri":"@U","content":"confidential"})"),
      "POST /feeds/",
      "listChange",
      {auth, "UnknownChannelId", network, network}},
     {Owner,
      withElement("requestListAdd", "pendingPost",
-                 R"({"channelUri":"@U","content":"x","imagePath":"@F"})"),
+                 R"({"channelUri":"@U","content":"confidential","imagePath":"@F"})"),
      "GET /mediaStorageAttrs",
      "listChange",
      {network, network, network, network, network, network},
      false},
     {Owner,
-     about("requestChannelPostUpdate", R"("postId":"@P","content":"x")"),
+     about("requestChannelPostUpdate", R"("postId":"@P","content":"confidential")"),
      "PUT /feeds/*/",
      "channelUpdatePostError",
      {auth, unknown, network, network}},
@@ -196,6 +197,27 @@ const Request requests[] = {
      "POST //kmxchannels/channels/",
      "listChange",
      {auth, network, network, network, network}},
+
+    // What follows another request by itself.
+    {Stranger, about("channelSubscribe", R"("reason":"search")"), "GET /feeds"},
+    {Owner,
+     withElement("requestListAdd", "pendingPost",
+                 R"({"channelUri":"@U","content":"confidential"})"),
+     "GET "},
+    {Reader,
+     about("postChannelComment", R"("postId":"@P","content":"confidential")"),
+     "POST //tags/tag/count",
+     {},
+     {},
+     false},
+    {Owner, about("channelIgnorePostFlag", R"("id":"@P")"), "GET /flaggedFeeds"},
+    {Owner, about("channelIgnorePostCommentFlag", R"("postId":"@P","id":"@M")"),
+     "GET /flaggedComments"},
+    {Owner,
+     withElement("requestListChange", "channel", R"({"uri":"@U","imagePath":"@F"})"),
+     "PUT ",
+     "listChange",
+     {auth, "", network, network}},
 };
 
 std::vector<std::string> errorsShownOn(Phone& phone) {
@@ -225,10 +247,10 @@ struct ChannelFailures : ChannelStory, testing::WithParamInterface<Trouble> {
         role == Owner ? locked->add(ann.ecoId, R"({"private":true})") : locked->add(bob.ecoId);
     auto& channel = locked->channels.at(id);
     if (role == Reader) channel.subscribers[ann.ecoId] = false;
-    const auto postId = locked->addPost(id, R"({"content":"hello"})");
+    const auto postId = locked->addPost(id, R"({"content":"confidential"})");
     auto& post = channel.posts.back();
     auto& comment = post.comments.emplace_back(server::Channels::Item{"m" + id, bob.ecoId, 7, {}});
-    comment.members.merge(fill(R"({"channelId":"$","feedId":"$","id":"$","content":"x",
+    comment.members.merge(fill(R"({"channelId":"$","feedId":"$","id":"$","content":"confidential",
                                    "timePosted":7})",
                                id, postId, comment.id));
     return {id,
@@ -258,10 +280,11 @@ struct ChannelFailures : ChannelStory, testing::WithParamInterface<Trouble> {
     const server::Reply replies[] = {
         {.status = 401},
         server::jsonReply(R"({"code":1001})", 404),
-        {.status = 500},
+        {.status = 500, .body = "confidential"},
         {.raw = "", .then = server::HttpServer::Then::Close},
-        server::jsonReply(R"({"id":[],"name":7,"channel":7,"favourite":"no","start":{}})",
-                          pattern.starts_with("POST /kmxchannels") ? 201 : 200)};
+        server::jsonReply(
+            R"({"id":[],"name":7,"channel":7,"favourite":"no","start":{},"content":"confidential"})",
+            pattern.starts_with("POST /kmxchannels") ? 201 : 200)};
     GetParam() == Late ? server.hold(pattern)
                        : server.script(pattern, replies[GetParam()], server.always);
   }
@@ -288,12 +311,13 @@ TEST_P(ChannelFailures, TheScreenIsToldWhatItShouldBeAndNothingElse) {
   const Trouble trouble = GetParam();
   std::vector<Subject> subjects;
   for (const auto& request : requests) subjects.push_back(prepare(request.role));
+  ann.options.settings.core["logThreshold"] = "8";
   begin({ann, bob});
   for (const auto& request : requests) {
     if (request.role != Stranger) ann.seesIn("channel", R"({"displayName":"News"})");
   }
   ann.say(R"({"requestListAdd":{"type":"channelSearchQuery","elements":[
-                {"searchId":"search","query":"nothing"}]}})");
+                {"searchId":"search","query":"confidential"}]}})");
 
   for (std::size_t i = 0; i < subjects.size(); ++i) {
     const auto& request = requests[i];
@@ -327,6 +351,7 @@ TEST_P(ChannelFailures, TheScreenIsToldWhatItShouldBeAndNothingElse) {
     }
   }
   if (trouble == Late) expectNothingLeft(ann);
+  EXPECT_THAT(ann.log(), testing::Not(testing::HasSubstr("confidential")));
 }
 
 std::string nameOf(const testing::TestParamInfo<Trouble>& trouble) {
@@ -428,6 +453,43 @@ TEST_F(ChannelTrouble, ARequestIsRepeatedWhenItsTokenWasRenewedMeanwhile) {
   server.behave();
   EXPECT_FALSE(bob.sees(R"({"sparseElements":{"cookie":"c"}})").has("temporaryError"));
   EXPECT_THAT(server.calls(feeds), SizeIs(2));
+}
+
+TEST_F(ChannelTrouble, APictureThatDoesntComeWholeIsShownFromItsUrlUntilItDoes) {
+  using Then = server::HttpServer::Then;
+  constexpr auto files = "GET /channelfiles/*";
+  const auto picture = server.use<server::ChannelFiles>()->add("photo");
+  const std::string url = Json(picture)["url"];
+  service()->add(bob.ecoId, fill(R"({"avatarUrl":"$"})", picture));
+  service()->channels.at("C1").subscribers[ann.ecoId] = false;
+  service()->addPost("C1", fill(R"({"content":"look","image":"$"})", picture));
+  server.script(files, {.status = 500}, server.always);
+  begin({ann});
+  ann.awaitLog("Error fetching image for channelId");
+  const std::string postId = page(ann, "channelPost", news).at(0)["id"];
+  const auto key =
+      fill(R"({"imageId":{"url":"$","postId":"$","channelUri":"$"}})", url, postId, news);
+
+  const server::Reply replies[] = {
+      {.status = 401},
+      {.status = 404},
+      {.raw = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\npho", .then = Then::Close}};
+  std::size_t times = 1;
+  for (const auto& reply : replies) {
+    server.forget(), server.script(files, reply, server.always);
+    EXPECT_EQ(ann.element("postImage", key)["url"], url);
+    ann.element("channel", fill(R"({"uri":"$"})", news));
+    ann.awaitLog("Error fetching image for channelId", ++times);
+    EXPECT_THAT(server.calls(files), SizeIs(2));
+  }
+  EXPECT_THAT(ann.sql("select ImagePath from ChannelData union select Url from PostImages"),
+              ElementsAre("NULL"));
+  server.behave();
+  EXPECT_EQ(contentsOf(ann.element("postImage", key)["url"]), "photo");
+  ann.element("channel", fill(R"({"uri":"$"})", news));
+  const auto change =
+      ann.sees(R"({"listChange":{"type":"channel","elements":[{"imagePath":"*"}]}})");
+  EXPECT_EQ(contentsOf(change["elements"].at(0)["imagePath"]), "photo");
 }
 
 TEST_F(ChannelTrouble, AServiceThatStaysSilentIsGivenUp) {
