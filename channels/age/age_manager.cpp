@@ -1,13 +1,12 @@
 #include "channels/age/age_manager.h"
 
-#include <strings.h>
-
 #include "channels/age/age.h"
 #include "channels/client/channels_client.h"
 #include "channels/messenger/account/availability.h"
 #include "channels/messenger/account/resync.h"
 #include "channels/steps.h"
 #include "protocol/enumerations.h"
+#include "protocol/name_table.h"
 #include "services/profile_service/bus_client.h"
 #include "store/people/emittable_user.h"
 #include "store/profile/profile.h"
@@ -29,7 +28,7 @@ constexpr std::int64_t firstDateOfBirth = -2208988800, endOfDatesOfBirth = 25340
 constexpr std::int64_t timeWithoutDateOfBirth = 3 * 3600;
 
 std::uint32_t ageLimitOf(const std::string& country) {
-  const auto is = [&](const char* code) { return !strcasecmp(country.c_str(), code); };
+  const auto is = [&](const char* code) { return core::equalsNoCase(country, code); };
   return is("NL") ? 16 : is("ES") || is("KR") ? 14 : 13;
 }
 

@@ -17,6 +17,7 @@
 #include "channels/store/recommendation.h"
 #include "ports/ui/transaction.h"
 #include "runtime/guarded.h"
+#include "runtime/json/logged_json.h"
 #include "store/people/user.h"
 #include "store/profile/profile.h"
 
@@ -77,7 +78,8 @@ void Subscriptions::channelSubscribe(const UiRequest& request) {
     std::string type;
     if (!core_.ads.lookUpAdForContext(ad, type, subscription.placementId.emplace(),
                                       subscription.trackingUrls.emplace())) {
-      YUL_LOG(3) << messengerName << ": Failed to get ad details for: " << ad;
+      YUL_LOG(3) << messengerName
+                 << ": Failed to get ad details for: " << yul::json::loggedJson(ad);
       return prv_sendSubscribeError(subscription, "GeneralFailure");
     }
     YUL_LOG(6) << messengerName << ": Found ad with placementId=" << *subscription.placementId
@@ -107,7 +109,7 @@ void Subscriptions::autoSubscribe(const std::string& configuration) try {
   }
 } catch (const json_error& e) {
   YUL_LOG(2) << messengerName << ": Can't parse channel configuration from server: " << e.what()
-             << ". The received config: " << configuration;
+             << ". The received config: " << sizeOf(configuration);
 }
 
 void Subscriptions::subscribe(const Subscription& subscription) {
