@@ -5,6 +5,7 @@
 #include <set>
 
 #include "runtime/log/log.h"
+#include "runtime/os/unlinker.h"
 #include "security/crypto_error.h"
 #include "security/kp_crypto.h"
 #include "store/query.h"
@@ -49,6 +50,25 @@ void recreateDirectory(const fs::path& path, const yul::os::Permissions& mode) {
     throw fs::filesystem_error("Can't remove old conflicting path", path, error);
   }
   createDirectory(path, mode);
+}
+
+void moveDirectory(const fs::path& from, const fs::path& to) {
+  std::error_code error;
+  fs::rename(from, to, error);
+  if (!error) return;
+  if (error != std::errc::cross_device_link) {
+    throw fs::filesystem_error("Can't move directory", from, to, error);
+  }
+  yul::os::RecursiveUnlinker copy(to.string() + ".new");
+  fs::remove_all(copy.path());  // what a run has left that was killed here
+  fs::copy(from, copy.path(), fs::copy_options::recursive | fs::copy_options::copy_symlinks);
+  fs::rename(copy.path(), to);
+  copy.release();
+  fs::remove_all(from, error);
+  if (error) {
+    YUL_LOG(4) << className << ": Ignoring failure to remove moved directory=" << from << ": "
+               << error.message();
+  }
 }
 
 void removeUnreferenced(db::MasterDb& db, db::Sql table, db::Sql column, const fs::path& directory,

@@ -23,6 +23,10 @@ namespace kmx::data::files {
 void createDirectory(const std::filesystem::path& path, const yul::os::Permissions& mode);
 void recreateDirectory(const std::filesystem::path& path, const yul::os::Permissions& mode);
 
+// To a name that is free or an empty folder, also on another file system. Throws
+// std::filesystem::filesystem_error when it can't; then all stays where it was.
+void moveDirectory(const std::filesystem::path& from, const std::filesystem::path& to);
+
 // Removes the entries whose names aren't ids that the column holds. Logs errors.
 void removeUnreferenced(db::MasterDb& db, db::Sql table, db::Sql column,
                         const std::filesystem::path& directory, std::string_view exempt = {});

@@ -1,12 +1,15 @@
 #include "store/files.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <csignal>
 #include <fstream>
 #include <set>
 
 #include "runtime/db/transaction.h"
+#include "runtime/os/unlinker.h"
 #include "store/endpoint_db.h"
 #include "store/id_generator.h"
 #include "testing/master_db.h"
@@ -42,6 +45,48 @@ TEST(Files, FoldersHaveTheirModeAndOnlyKnownEntries) {
   files::recreateDirectory(folder, {0700});
   EXPECT_THAT(entries(folder), testing::IsEmpty());
   EXPECT_THROW(files::createDirectory("/dev/null/x", {0700}), fs::filesystem_error);
+}
+
+// A disk that is too full for the copy stands for all that may go wrong on another file system.
+TEST(Files, AFolderMovesWholeOrNotAtAll) {
+  const testing_support::TempDir folder;
+  const auto deviceOf = [](const fs::path& path) {
+    struct stat status;
+    return stat(path.c_str(), &status) ? 0 : status.st_dev;
+  };
+  const char* const other =
+      deviceOf("/dev/shm") == deviceOf(folder.path()) ? "/var/tmp" : "/dev/shm";
+  const yul::os::RecursiveUnlinker elsewhere(fs::path(other) / folder.path().filename());
+  fs::create_directory(elsewhere.path());
+
+  const fs::path from = folder / "from";
+  const auto expectAllIn = [](const fs::path& place) {
+    EXPECT_EQ(fs::file_size(place / "1"), 9000u);
+    EXPECT_EQ(fs::file_size(place / "2/notes"), 1u);
+  };
+  for (const fs::path& to : {folder / "to", fs::path(elsewhere.path()) / "to"}) {
+    fs::create_directories(from / "2");
+    std::ofstream(from / "1") << std::string(9000, 'x');
+    std::ofstream(from / "2/notes") << 'x';
+    if (deviceOf(to.parent_path()) != deviceOf(from)) {
+      std::signal(SIGXFSZ, SIG_IGN);
+      struct rlimit limit;
+      ::getrlimit(RLIMIT_FSIZE, &limit);
+      const auto before = std::exchange(limit.rlim_cur, 100);
+      ::setrlimit(RLIMIT_FSIZE, &limit);
+      EXPECT_THROW(files::moveDirectory(from, to), fs::filesystem_error);
+      limit.rlim_cur = before;
+      ::setrlimit(RLIMIT_FSIZE, &limit);
+      expectAllIn(from);
+      EXPECT_THAT(entries(to.parent_path()), testing::IsEmpty());
+    }
+    files::moveDirectory(from, to);
+    expectAllIn(to);
+    EXPECT_FALSE(fs::exists(from));
+  }
+  fs::create_directory(from);
+  EXPECT_THROW(files::moveDirectory(from, folder / "to"), fs::filesystem_error);  // not empty
+  EXPECT_TRUE(fs::exists(from));
 }
 
 TEST(Avatar, IsNamedByItsDigest) {

@@ -37,11 +37,12 @@ void removeOrphans(db::MasterDb& db, const fs::path& directory) {
   data::files::removeUnreferenced(db, "FileTransfers", "FileTransferId", directory);
 }
 
-// Matches the paths of a folder's files, and takes the record ids that they are named by.
+// Matches the paths of a folder's files, and takes the record ids that they, or their folders, are
+// named by, with all that follows.
 std::regex recordsIn(const std::string& directory) {
   const std::regex special(R"([^\w/])");
   const auto stem = directory.substr(0, directory.find_last_not_of('/') + 1);
-  return std::regex(std::regex_replace(stem, special, R"(\$&)") + "/+([1-9][0-9]*)");
+  return std::regex(std::regex_replace(stem, special, R"(\$&)") + "/+([1-9][0-9]*(?:/.*)?)");
 }
 
 }  // namespace
@@ -100,18 +101,13 @@ void FileTransferManager::prv_movePreviousDirectory() const {
              << " needs moved";
   if (fs::exists(to) || !fs::is_directory(from)) return;
   YUL_LOG(5) << *this << ": Moving existing auto receive directory from=" << from << " to=" << to;
-  std::error_code error;
-  fs::rename(from, to, error);
-  if (error) {
+  try {
+    data::files::moveDirectory(from, to);
+  } catch (const fs::filesystem_error& error) {  // the records still lead to the files
     YUL_LOG(3) << *this
                << ": Failed to move existing file transfers auto receive directory from=" << from
-               << ", to=" << to << ": " << error.message();
-    YUL_LOG(4) << *this << ": Removing old auto receive directory=" << from;
-    fs::remove_all(from, error);
-  }
-  if (error) {
-    YUL_LOG(4) << *this << ": Ignoring failure to remove old auto receive directory=" << from
-               << ": " << error.message();
+               << ", to=" << to << ": " << error.what();
+    return;
   }
   FileTransfer::rewritePaths(core_.db, to, recordsIn(from));
 }

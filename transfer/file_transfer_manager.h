@@ -114,6 +114,7 @@ class FileTransferManager {
     } cloud;
 
     bool autoLargePicturesAllowed = true;
+    bool simulateLowMemory = false;  // a test switch: no picture can be made smaller
     std::chrono::milliseconds earlyChunkTimeout{10000};  // of chunks that come before their offer
     std::string cleanUpDirectory = {};  // another one whose files go unless a record has their name
   };

@@ -72,7 +72,7 @@ OutgoingFile* TransferExchange::outgoing(const RecordIdentifier& id) const {
 OutgoingFile::Staging TransferExchange::staging() const {
   const auto& options = owner_.options;
   return {core_.images, options.staging.directory, options.transmit.permissions,
-          options.transmit.maxSize};
+          options.transmit.maxSize, options.simulateLowMemory};
 }
 
 template <class File>

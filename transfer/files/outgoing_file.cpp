@@ -166,7 +166,8 @@ bool OutgoingFile::prv_shrink(const File& source, const File& target, const Stag
   using Result = img::ImageProcessor::Result;
   const img::PictureRules rules{1280, 1280, staging.maxSize, {60, 40, 20}};
   img::ImageProcessor::Picture picture;
-  if (const auto result = staging.images.process(source.path(), source, rules, target, picture)) {
+  if (const auto result = staging.images.process(source.path(), source, rules, target, picture,
+                                                 staging.simulateLowMemory)) {
     YUL_LOG(4) << *this << ": Can't resize file to fit; aborting";
     throw prep_failed(result == Result::OutOfMemory ? AbortReason::InsufficientMemory
                                                     : AbortReason::TooLarge);

@@ -30,6 +30,7 @@ class OutgoingFile : public TransferrableFile {
     std::string directory;
     yul::os::Permissions permissions;
     std::uint32_t maxSize;  // a larger picture is shrunk, any other file refused
+    bool simulateLowMemory = false;
   };
   struct Chunk {
     std::uint16_t sequence;

@@ -69,8 +69,9 @@ Result::type Initiation::prv_makeSmallPicture(const img::PictureRules& rules) {
     return Result::Success;
   }
   const auto picture = std::make_shared<SmallPicture>();
-  if (const auto result = core_.images.readAndProcess(request_.file.path, *request_.source, rules,
-                                                      picture->bytes, *picture)) {
+  if (const auto result =
+          core_.images.readAndProcess(request_.file.path, *request_.source, rules, picture->bytes,
+                                      *picture, owner_.options.simulateLowMemory)) {
     return result;
   }
   small_ = picture;
