@@ -99,7 +99,8 @@ void FileTransferManager::prv_movePreviousDirectory() const {
   const fs::path to = autoReceiveWhitelist.directories().front();
   YUL_LOG(6) << *this << ": Checking to see if old auto receive directory=" << from
              << " needs moved";
-  if (fs::exists(to) || !fs::is_directory(from)) return;
+  // An empty one is what a move that failed has left.
+  if ((fs::exists(to) && !fs::is_empty(to)) || !fs::is_directory(from)) return;
   YUL_LOG(5) << *this << ": Moving existing auto receive directory from=" << from << " to=" << to;
   try {
     data::files::moveDirectory(from, to);

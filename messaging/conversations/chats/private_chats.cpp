@@ -10,6 +10,7 @@
 #include "runtime/io/async_loop.h"
 #include "runtime/os/text.h"
 #include "security/crypto_error.h"
+#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 
@@ -31,7 +32,7 @@ void PrivateChats::startChat(const data::JsonReader& body) {
   const bool isPrivate = body.getOptionalBool("requestPrivate").value_or(false);
   const auto subject = body.getOptionalString("subject");
   try {
-    const auto invitee = owner_.conferences->userFromInvitee(body.get("invitee"));
+    ScopedUser invitee(core_.users, owner_.conferences->userFromInvitee(body.get("invitee")));
     Transaction transaction(core_.db);
     if (isPrivate && findPrivateChat(core_.db)) throw db_error("A private chat exists already");
     std::optional<data::ConversationUri> previous;
@@ -39,6 +40,7 @@ void PrivateChats::startChat(const data::JsonReader& body) {
                           : Conversation(core_.db, *invitee, uri, &previous);
     if (subject) chat.setSubject(*subject, true);
     transaction.commit();
+    invitee.keep();
 
     if (previous) owner_.publisher->publishRemoval(*previous);
     owner_.publisher->publishChanges(chat);

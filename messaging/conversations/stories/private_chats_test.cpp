@@ -74,6 +74,9 @@ TEST_F(InPrivate, ThereIsOneAtATime) {
   ends(cat, "Busy");
   request(ann, cat);
   EXPECT_EQ(ann.list("conversation").size(), 1u);
+  ann.say(R"({"startChat":{"conversationUri":"kmxpim://conversation/p9","invitee":{"pin":"d"},
+                           "requestPrivate":true}})");
+  ann.seesRemoved("user", "{}");  // whom she doesn't get to know this way
 }
 
 TEST_F(InPrivate, RequestsThatCrossAgreeOnOneChat) {
