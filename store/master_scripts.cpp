@@ -279,9 +279,11 @@ create table Conversations (
   MessageOrdinal integer not null default 0, MessageTimestamp integer not null default 0,
   MaxMessageTimestamp integer not null default 0,
   Timestamp integer not null, PrivateState integer, PrivateStopReason integer);
+-- Every update of a row rewrites its entries in partial indexes, which are for columns that are
+-- seldom set.
 create index Conversations_FK1 on Conversations (ChannelId) where ChannelId is not null;
-create index Conversations_FK2 on Conversations (OwnerId) where OwnerId is not null;
-create index Conversations_FK3 on Conversations (InvitorId) where InvitorId is not null;
+create index Conversations_FK2 on Conversations (OwnerId);
+create index Conversations_FK3 on Conversations (InvitorId);
 
 create table BlockedConversations (
   BlockedConversationId integer primary key autoincrement, ExternalId text not null unique);
@@ -378,8 +380,8 @@ create table FileTransfers (
   Incoming integer not null, State integer not null, AbortReason integer, Path text,
   ContentType text not null, Description text not null, SuggestedFilename text,
   TotalSize integer, BytesTransferred integer not null default 0, CloudUrl text, MetaData text);
-create index FileTransfers_FK1 on FileTransfers (ParticipantId) where ParticipantId is not null;
-create index FileTransfers_FK2 on FileTransfers (ContactId) where ContactId is not null;
+create index FileTransfers_FK1 on FileTransfers (ParticipantId);
+create index FileTransfers_FK2 on FileTransfers (ContactId);
 create index FileTransfers_IX1 on FileTransfers (GroupId) where GroupId is not null;
 create index FileTransfers_IX2 on FileTransfers (UserId);
 create index FileTransfers_IX3 on FileTransfers (ConversationId);
