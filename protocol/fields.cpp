@@ -102,7 +102,8 @@ void FieldReader::read(unsigned, bool& value) {
 
 void FieldReader::read(unsigned flags, std::string& value) {
   if (flags & Bytes) {
-    value.assign(field_.begin, field_.end);
+    // Not from the pointers as they are, which would copy byte by byte.
+    value.assign(reinterpret_cast<const char*>(field_.begin), field_.end - field_.begin);
   } else {
     bits::protocol::readString(field_, value);
   }
