@@ -41,6 +41,16 @@ using Sha512 = Dispatch<&Context::sha512, entry, sha512Missing>;
 template <auto entry>
 using Md5 = Dispatch<&Context::md5, entry, md5Missing>;
 template <auto entry>
+using Sha224 = Dispatch<&Context::sha224, entry, sha224Missing>;
+template <auto entry>
+using Sha384 = Dispatch<&Context::sha384, entry, sha384Missing>;
+template <auto entry>
+using HashId1 = Dispatch<&Context::hashId1, entry, hashId1Missing>;
+template <auto entry>
+using HashId2 = Dispatch<&Context::hashId2, entry, hashId2Missing>;
+template <auto entry>
+using HashId9 = Dispatch<&Context::hashId9, entry, hashId9Missing>;
+template <auto entry>
 using HmacSha256 = Dispatch<&Context::hmacSha256, entry, hmacSha256Missing>;
 
 }  // namespace qe::call
@@ -111,6 +121,36 @@ inline constexpr qe::call::Md5<&qe::HashEntries::end> qe_MD5End;
 inline constexpr qe::call::Md5<&qe::HashEntries::digestGet> qe_MD5DigestGet;
 inline constexpr qe::call::Md5<&qe::HashEntries::ctxReset> qe_MD5CtxReset;
 inline constexpr qe::call::Md5<&qe::HashEntries::msg> qe_MD5Msg;
+
+inline constexpr qe::call::Sha224<&qe::HashEntries::begin> qe_SHA224Begin;
+inline constexpr qe::call::Sha224<&qe::HashEntries::hash> qe_SHA224Hash;
+inline constexpr qe::call::Sha224<&qe::HashEntries::end> qe_SHA224End;
+inline constexpr qe::call::Sha224<&qe::HashEntries::digestGet> qe_SHA224DigestGet;
+inline constexpr qe::call::Sha224<&qe::HashEntries::ctxReset> qe_SHA224CtxReset;
+
+inline constexpr qe::call::Sha384<&qe::HashEntries::begin> qe_SHA384Begin;
+inline constexpr qe::call::Sha384<&qe::HashEntries::hash> qe_SHA384Hash;
+inline constexpr qe::call::Sha384<&qe::HashEntries::end> qe_SHA384End;
+inline constexpr qe::call::Sha384<&qe::HashEntries::digestGet> qe_SHA384DigestGet;
+inline constexpr qe::call::Sha384<&qe::HashEntries::ctxReset> qe_SHA384CtxReset;
+
+inline constexpr qe::call::HashId1<&qe::HashEntries::begin> qe_HashId1Begin;
+inline constexpr qe::call::HashId1<&qe::HashEntries::hash> qe_HashId1Hash;
+inline constexpr qe::call::HashId1<&qe::HashEntries::end> qe_HashId1End;
+inline constexpr qe::call::HashId1<&qe::HashEntries::digestGet> qe_HashId1DigestGet;
+inline constexpr qe::call::HashId1<&qe::HashEntries::ctxReset> qe_HashId1CtxReset;
+
+inline constexpr qe::call::HashId2<&qe::HashEntries::begin> qe_HashId2Begin;
+inline constexpr qe::call::HashId2<&qe::HashEntries::hash> qe_HashId2Hash;
+inline constexpr qe::call::HashId2<&qe::HashEntries::end> qe_HashId2End;
+inline constexpr qe::call::HashId2<&qe::HashEntries::digestGet> qe_HashId2DigestGet;
+inline constexpr qe::call::HashId2<&qe::HashEntries::ctxReset> qe_HashId2CtxReset;
+
+inline constexpr qe::call::HashId9<&qe::HashEntries::begin> qe_HashId9Begin;
+inline constexpr qe::call::HashId9<&qe::HashEntries::hash> qe_HashId9Hash;
+inline constexpr qe::call::HashId9<&qe::HashEntries::end> qe_HashId9End;
+inline constexpr qe::call::HashId9<&qe::HashEntries::digestGet> qe_HashId9DigestGet;
+inline constexpr qe::call::HashId9<&qe::HashEntries::ctxReset> qe_HashId9CtxReset;
 
 inline constexpr qe::call::HmacSha256<&qe::HmacEntries::begin> qe_HMACSHA256Begin;
 inline constexpr qe::call::HmacSha256<&qe::HmacEntries::hash> qe_HMACSHA256Hash;

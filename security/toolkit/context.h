@@ -35,6 +35,7 @@ struct Context {
   Table<EccExtEntries> eccExt;
   Table<RsaEntries> rsa;
   Table<HashEntries> sha1, sha256, sha512, md5;
+  Table<HashEntries> sha224, sha384, hashId1, hashId2, hashId9;  // for providers of others
   Table<HmacEntries> hmacSha256, hmacSha512;
   Table<KdfEntries> kdf;
   Table<ZModEntries> zmod;

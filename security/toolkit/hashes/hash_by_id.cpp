@@ -1,6 +1,5 @@
 #include <cstring>
 #include <iterator>
-#include <memory>
 
 #include "security/toolkit/api.h"
 #include "security/toolkit/bytes.h"
@@ -14,26 +13,29 @@ namespace {
 struct Family {
   u32 kind;  // in the type word
   Code missing;
-  Table<HashEntries> Context::*table;  // null: no table has this family
-  const HashEntries* own;              // the toolkit's own provider for such a family
+  Table<HashEntries> Context::*table;
+  const HashEntries* own = nullptr;  // serves while nobody has registered another
 };
 
-constexpr Family families[] = {{0x200, hashId1Missing, nullptr, nullptr},
-                               {0x600, hashId2Missing, nullptr, nullptr},
-                               {0x100, md5Missing, &Context::md5, nullptr},
-                               {0x000, sha1Missing, &Context::sha1, nullptr},
-                               {0x700, sha224Missing, nullptr, &software::sha224},
-                               {0x300, sha256Missing, &Context::sha256, nullptr},
-                               {0x400, sha384Missing, nullptr, &software::sha384},
-                               {0x500, sha512Missing, &Context::sha512, nullptr},
-                               {0x800, hashId9Missing, nullptr, nullptr}};
+constexpr Family families[] = {
+    {0x200, hashId1Missing, &Context::hashId1},
+    {0x600, hashId2Missing, &Context::hashId2},
+    {0x100, md5Missing, &Context::md5},
+    {0x000, sha1Missing, &Context::sha1},
+    {0x700, sha224Missing, &Context::sha224, &software::sha224},
+    {0x300, sha256Missing, &Context::sha256},
+    {0x400, sha384Missing, &Context::sha384, &software::sha384},
+    {0x500, sha512Missing, &Context::sha512},
+    {0x800, hashId9Missing, &Context::hashId9},
+};
 
 template <class... Parameters, class... Arguments>
 u32 dispatch(const Family& family, u32 (*HashEntries::*entry)(Parameters...), Context* ctx,
              Arguments... arguments) {
   if (!ctx) return nullContext;
-  const HashEntries* entries = family.table ? std::addressof(ctx->*family.table) : family.own;
-  const auto function = entries ? entries->*entry : nullptr;
+  const auto& table = ctx->*family.table;
+  const HashEntries& entries = table.id || !family.own ? table : *family.own;
+  const auto function = entries.*entry;
   return function ? function(arguments..., ctx) : family.missing;
 }
 

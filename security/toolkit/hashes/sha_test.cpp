@@ -121,6 +121,45 @@ TEST_P(Sha, GoesByItsNumber) {
 INSTANTIATE_TEST_SUITE_P(Families, Sha, ValuesIn(families),
                          [](const auto& info) { return info.param.name; });
 
+TEST(HashNumbers, LeadToTheProvidersOfOthers) {
+  static qe::HashCtx theirs;
+  const qe::HashEntries entries{
+      .begin = [](u32, u32, qe::HashCtx** out, qe::Context*) { return *out = &theirs, u32{1}; },
+      .hash = [](qe::HashCtx*, u32, const uint8_t*, qe::Context*) { return u32{2}; },
+      .end = [](qe::HashCtx**, uint8_t*, qe::Context*) { return u32{3}; },
+      .digestGet = [](const qe::HashCtx*, uint8_t*, qe::Context*) { return u32{4}; },
+      .ctxReset = nullptr,
+      .ctxDuplicate = nullptr,
+      .msg = nullptr};
+  const auto expect = [&](u32 id, u32 type, u32 missing, auto registration, auto begin, auto hash,
+                          auto end, auto digestGet, auto ctxReset) {
+    WatchedContext ctx;
+    theirs.type = type;
+    qe::HashCtx* object = nullptr;
+    EXPECT_EQ(begin(0, 0, &object, ctx), missing) << id;
+    ASSERT_EQ(registration(entries, ctx), 0);
+    EXPECT_EQ(begin(0, 0, &object, ctx), 1) << id;
+    EXPECT_EQ(hash(object, 0, nullptr, ctx), 2);
+    EXPECT_EQ(end(&object, nullptr, ctx), 3);
+    EXPECT_EQ(digestGet(object, nullptr, ctx), 4);
+    EXPECT_EQ(ctxReset(object, ctx), missing);
+    EXPECT_EQ(qe_HashBeginById(id, 0, 0, &object, ctx), 1) << id;
+    EXPECT_EQ(qe_HashUpdate(object, 0, nullptr, ctx), 2);
+    EXPECT_EQ(qe_HashCtxReset(object, ctx), missing);
+  };
+  using qe::Context, qe::TableSet;
+  expect(1, 0x4201, 0x3040, TableSet<&Context::hashId1>(), qe_HashId1Begin, qe_HashId1Hash,
+         qe_HashId1End, qe_HashId1DigestGet, qe_HashId1CtxReset);
+  expect(2, 0x4601, 0x3041, TableSet<&Context::hashId2>(), qe_HashId2Begin, qe_HashId2Hash,
+         qe_HashId2End, qe_HashId2DigestGet, qe_HashId2CtxReset);
+  expect(5, 0x4701, 0x3044, TableSet<&Context::sha224>(), qe_SHA224Begin, qe_SHA224Hash,
+         qe_SHA224End, qe_SHA224DigestGet, qe_SHA224CtxReset);
+  expect(7, 0x4401, 0x3046, TableSet<&Context::sha384>(), qe_SHA384Begin, qe_SHA384Hash,
+         qe_SHA384End, qe_SHA384DigestGet, qe_SHA384CtxReset);
+  expect(9, 0x4801, 0x3048, TableSet<&Context::hashId9>(), qe_HashId9Begin, qe_HashId9Hash,
+         qe_HashId9End, qe_HashId9DigestGet, qe_HashId9CtxReset);
+}
+
 TEST(HashNumbers, AreRefused) {
   WatchedContext ctx;
   qe::HashCtx* object = nullptr;
