@@ -108,14 +108,15 @@ UserKeyExchange UserKeyExchange::addInbound(MasterDb& db, const User& peer,
   return exchange;
 }
 
-// Of two exchanges that both parties started at once, that of the lower PIN stands.
+// Of two exchanges that both parties started at once, that of the lower PIN stands. One that the
+// peer has answered already doesn't: what he starts after that shows that its end was lost.
 void UserKeyExchange::prv_checkSuperior(const User& peer) const {
   if (!peer.pin) {
     throw yul::db::db_error("Cannot check for superior exchange when remote user has no PIN");
   }
   Query row(*db_,
             "select (select Pin from Profile), UserKeyExchangeId from UserKeyExchanges"
-            " where UserId = @userId and IsInbound = 0 and State in (0, 1, 2)");
+            " where UserId = @userId and IsInbound = 0 and State = 0");
   if (!row.bind("@userId", peer.id).next()) return;
   Pin local;
   std::int64_t other;

@@ -245,6 +245,16 @@ TEST_F(ProtectedChat, WithAutomaticPassphrasesTheyGoAgainUnasked) {
   reaches(ann, id, "Delivered");
 }
 
+// Bob has the keys then, and Ann still waits for them.
+TEST_F(ProtectedChat, TheNextTextHealsAnExchangeWhoseEndWasLost) {
+  startProtected(*this, {ann, bob}, automaticClient);
+  startChat(ann, bob);
+  lose(Type::ProtectionKeyExchange4, [&] { offerKeys(ann, bob, ""); });
+  const auto id = write(bob, startChat(bob, ann), "any news?");
+  gets(ann, "any news?");
+  reaches(bob, id, "Delivered");
+}
+
 TEST_F(ProtectedChat, OnAnotherPinProtectionEndsVisiblyUntilANewExchange) {
   const auto chat = startWithKeys();
   bob.pin = "2b000009";
