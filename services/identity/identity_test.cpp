@@ -201,9 +201,12 @@ TEST_F(IdentityTest, TheServiceTokenIsKept) {
   EXPECT_THAT(states, ElementsAre(State::Needed, State::Ok));
   fetch(Status::TemporaryFailure, {}, {}, {});
   client->getKmxToken(note(), false);
+  fetch(Status::Ok, {}, "hush", 1h);  // a token that isn't there
+  client->getKmxToken(note(), false);
   fetch(Status::Ok, "token", "hush", 1h);
-  EXPECT_THAT(answers, ElementsAre("TemporaryFailure", "Ok token hush 2700000"));
-  EXPECT_THAT(fetched, ElementsAre("auth", "auth"));
+  EXPECT_THAT(answers,
+              ElementsAre("TemporaryFailure", "TemporaryFailure", "Ok token hush 2700000"));
+  EXPECT_THAT(fetched, ElementsAre("auth", "auth", "auth"));
 
   answers.clear();
   start();  // as after a restart
