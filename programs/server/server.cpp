@@ -153,6 +153,7 @@ Reply Server::prv_serve(const HttpServer::Request& request) {
     if (auto challenge = demandDigest(request, user, secret)) return *challenge;
   }
   Reply reply = prv_answer(call);
+  if (spoiler_) spoiler_(call, reply);
   if (std::ranges::any_of(held_, [&](const auto& pattern) { return call.matches(pattern); })) {
     reply.wait = [this, before = releases_] {
       std::unique_lock lock(mutex_);
@@ -253,6 +254,11 @@ void Server::hold(std::string pattern) {
   held_.push_back(std::move(pattern));
 }
 
+void Server::spoil(Spoiler spoiler) {
+  const std::lock_guard lock(mutex_);
+  spoiler_ = std::move(spoiler);
+}
+
 void Server::intercept(Interceptor interceptor) {
   const std::lock_guard lock(mutex_);
   interceptor_ = std::move(interceptor);
@@ -275,6 +281,7 @@ void Server::release() {
 void Server::behave() {
   const std::lock_guard lock(mutex_);
   scripts_.clear();
+  spoiler_ = {};
   interceptor_ = {};
   diverter_ = {};
   release();

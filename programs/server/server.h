@@ -80,6 +80,9 @@ class Server {
   void script(std::string pattern, Handler handler, int times = 1);
   // Answers to these requests are made at once, and sent at release().
   void hold(std::string pattern);
+  // Sees each answer before it is sent, and may spoil it. Empty ends that.
+  using Spoiler = std::function<void(const Call&, Reply&)>;
+  void spoil(Spoiler spoiler);
   // Sees each packet first. A verdict seals its fate, and no service sees it unless it is held
   // and released. Empty ends that.
   using Interceptor = std::function<std::optional<Verdict>(const Packet&)>;
@@ -88,7 +91,7 @@ class Server {
   using Diverter = std::function<bool(const std::string& pin, const platform::relay::Message&)>;
   void divert(Diverter diverter);
   void release();  // the answers and packets that were held
-  void behave();   // drops all scripts, the interceptor and the diverter, and releases
+  void behave();   // drops all scripts, the spoiler, the interceptor and the diverter, and releases
 
   void stopRelay();  // what it has taken stays in its journal
   void startRelay();
@@ -128,6 +131,7 @@ class Server {
   std::vector<std::string> held_;                            // patterns
   std::vector<Packet> heldPackets_;
   unsigned releases_ = 0;
+  Spoiler spoiler_;
   Interceptor interceptor_;
   Diverter diverter_;
   bool forgetful_ = false;

@@ -56,6 +56,19 @@ struct BadDay : Day {
         phones, [](Phone* phone) { return phone->log().find("Wiping all data") != npos; });
   }
 
+  using Request = std::pair<int, std::string>;  // to an engine
+
+  Request aDeed(Phone& phone) {
+    for (;;) {
+      const Deed& deed = dice.oneOf(deeds);
+      if (const auto message = word(phone, deed)) return {deed.engine, *message};
+    }
+  }
+  // Another identity ends the day.
+  static bool changesIdentity(const Request& request) {
+    return request.second.starts_with(R"({"qaidCredentials")");
+  }
+
   static constexpr auto npos = std::string::npos;
   Vandal vandal{dice, {words, passphrase}};
   int inputs = 0;
@@ -103,9 +116,9 @@ class FromTheScreens : public BadDay {
 
   void strike() {
     Phone& phone = victim();
-    const auto [engine, proper] = dice.onceIn(3) ? aboutAList(phone) : aDeed(phone);
-    // Another identity ends the day.
-    if (proper.starts_with(R"({"qaidCredentials")") && !dice.onceIn(20)) return;
+    const Request request = dice.onceIn(3) ? aboutAList(phone) : aDeed(phone);
+    if (changesIdentity(request) && !dice.onceIn(20)) return;
+    const auto& [engine, proper] = request;
     Screen& screen = screenOf(phone, dice.onceIn(100) ? dice.below(3) : engine);
     for (auto times = 1 + dice.below(3); times--; ++inputs) {
       screen.say("$", Raw{vandal.json(proper)});
@@ -114,15 +127,6 @@ class FromTheScreens : public BadDay {
   }
 
  private:
-  using Request = std::pair<int, std::string>;
-
-  Request aDeed(Phone& phone) {
-    for (;;) {
-      const Deed& deed = dice.oneOf(deeds);
-      if (const auto message = word(phone, deed)) return {deed.engine, *message};
-    }
-  }
-
   // Any operation on any list, with an element that was shown as its key, criteria or new value.
   Request aboutAList(Phone& phone) {
     const bool isGlobal = dice.onceIn(8);
@@ -294,6 +298,111 @@ class FromTheRelay : public BadDay {
   bool withholds_ = false;
 };
 
+// Stands in the web services: their answers come changed, cut, without an end, as something else,
+// or lead to a stranger, who must get no token.
+class FromTheServices : public BadDay {
+ public:
+  explicit FromTheServices(unsigned seed) : BadDay(seed), spoilersDice_(seed) {
+    ann.options.policies = true;
+    dawn();
+    server.beForgetful();
+    server.spoil([this](const auto&, server::Reply& reply) {
+      if (spoilersDice_.onceIn(2)) spoil(reply);
+    });
+  }
+  ~FromTheServices() { server.behave(); }
+
+  void strike() {
+    static const std::regex online(
+        "hannel|Ad|vatar|VanityPin|Goods|artnerApp|StickerPacks|Directory|OrgInfo|requestPin|"
+        "fileTransferSend|groupPicture");
+    Phone& phone = anybody();
+    for (int asked = 0; asked < 3;) {
+      const Request request = aDeed(phone);
+      if (!std::regex_search(request.second, online) || changesIdentity(request)) continue;
+      screenOf(phone, request.first).say("$", Raw{request.second});
+      ++asked;
+    }
+    if (dice.onceIn(4)) phone.pass();
+    if (dice.onceIn(10)) {
+      server.push(phone.pin, "OUTERCIRCLE", R"({"content":{"outerCircleNotification":{}}})");
+    }
+    inputs = spoilt_;
+  }
+
+ private:
+  using Then = server::HttpServer::Then;
+
+  // On the server's threads, under its lock.
+  void spoil(server::Reply& reply) {
+    ++spoilt_;
+    const std::string length = std::to_string(reply.body.size());
+    switch (spoilersDice_.below(16)) {
+      case 0:
+        reply.status = spoilersDice_.oneOf(std::array{200, 201, 204, 206, 302, 304, 400, 401, 403,
+                                                      404, 409, 410, 429, 500, 503, 999});
+        break;
+      case 1:
+        reply.headers = {"Content-Type: text/html"};
+        reply.body = "<html><body>Please log in to this network</body></html>";
+        break;
+      case 2:
+        reply.status = spoilersDice_.oneOf(std::array{301, 302, 303, 307, 308});
+        reply.headers.push_back(
+            "Location: " +
+            spoilersDice_.oneOf(std::array{stranger_.url("/"), server.url("/profile/"),
+                                           std::string("/"), std::string("file:///etc/passwd"),
+                                           std::string("http://"), std::string("ftp://a")}));
+        break;
+      case 3:
+        reply.raw = "HTTP/1.1 200 OK\r\nContent-Length: " + length + "\r\n\r\n" +
+                    reply.body.substr(0, reply.body.size() / 2);
+        reply.then = Then::Close;
+        break;
+      case 4:
+        reply.raw = "HTTP/1.1 200 OK\r\n\r\n" + endless(reply.body);
+        reply.then = Then::Close;
+        break;
+      case 5:
+        reply.raw = spoilersVandal_.bytes("HTTP/1.1 200 OK\r\nContent-Length: " + length +
+                                          "\r\n\r\n" + reply.body);
+        reply.then = Then::Close;
+        break;
+      case 6:
+        for (std::string& header : reply.headers) {
+          header = header.substr(0, header.find(':') + 1) + spoilersVandal_.bytes(header);
+          std::erase_if(header, [](unsigned char c) { return c < ' '; });
+        }
+        break;
+      default:
+        reply.body = spoilersVandal_.bytes(reply.body);
+    }
+  }
+
+  // More than any client takes: what the answer begins with, again and again.
+  std::string endless(const std::string& body) {
+    constexpr std::size_t size = 8 << 20;
+    const std::string piece = body.empty() ? "[" : body.substr(0, 1 + spoilersDice_.below(100));
+    std::string text;
+    text.reserve(size + piece.size());
+    while (text.size() < size) text += piece;
+    return text;
+  }
+
+  Dice spoilersDice_;
+  Vandal spoilersVandal_{spoilersDice_, {words, passphrase}};
+  std::atomic<int> spoilt_ = 0;
+  // The service of channels may move to another host, and its token goes along.
+  const server::HttpServer stranger_{[](const server::HttpServer::Request& request) {
+    const std::regex secret("auth|token|urn:qaid|digest", std::regex::icase);
+    const bool isOfChannels = request.headers.get("X-QAID-Token").find(":kmxchannels-") != npos;
+    for (const auto& [name, value] : request.headers) {
+      EXPECT_TRUE(isOfChannels || !std::regex_search(name + value, secret)) << name << value;
+    }
+    return server::Reply{.body = "{}"};
+  }};
+};
+
 TEST(HostileInput, KnowsEveryRequest) {
   Day day(1);
   std::set<std::pair<int, std::string>> known;
@@ -313,5 +422,7 @@ TEST(HostileInput, KnowsEveryRequest) {
 TEST(HostileInput, FromTheUserInterface) { suffer<FromTheScreens>(400); }
 
 TEST(HostileInput, FromTheRelay) { suffer<FromTheRelay>(400); }
+
+TEST(HostileInput, FromTheServices) { suffer<FromTheServices>(100); }
 
 }  // namespace
