@@ -23,6 +23,7 @@
 #include "groups/sync/backup/backup_manager.h"
 #include "groups/sync/errors.h"
 #include "groups/sync/keys/key_manager.h"
+#include "groups/sync/relay/persisted_hvx_connection.h"
 #include "groups/sync/sending/group_sync_sender.h"
 #include "groups/sync/sending/sync_queue.h"
 #include "runtime/log/log.h"
@@ -87,11 +88,11 @@ void GroupLeaving::prv_findNewAdmin(const data::Group& group, sync::SyncQueue& q
 // Their names would follow their keys' delivery, which the user won't be there to hear of.
 void GroupLeaving::prv_sendRecentJoinerNamesToMembers(std::uint32_t groupId) {
   constexpr char operation[] = "::prv_sendRecentJoinerNamesToMembers: ";
-  database::PersistedInterface::Messages pending;
-  core_.db.getUnsentMessages(unsent::kgxd, pending, unsent::keyDistribution, {});
-  for (const auto& message : pending) {
-    const auto [itsGroupId, joiner] = utils::splitIdAndPin(message.foreignKeyData.value_or(""));
-    if (itsGroupId != groupId) continue;
+  const auto isOfGroup = [&](const std::string& groupAndJoiner) {
+    return utils::splitIdAndPin(groupAndJoiner).first == groupId;
+  };
+  for (const auto& message : core_.kgxd.takeUndelivered(unsent::keyDistribution, isOfGroup)) {
+    const Pin joiner = utils::splitIdAndPin(*message.foreignKeyData).second;
     if (const auto key = core_.keyManager.getMemberKeyRecord(groupId, joiner)) {
       Record name(keys::name(joiner), core_.contacts.getContactNameFromPin(groupId, joiner));
       name.time = key->time;
@@ -113,7 +114,6 @@ void GroupLeaving::prv_sendRecentJoinerNamesToMembers(std::uint32_t groupId) {
                  << "can't find name record for recent joiner with pin=" << joiner
                  << ": can't send name to group members to continue joiner's sync.";
     }
-    core_.db.deleteUnsentMessage(unsent::kgxd, message.messageId);
   }
 }
 

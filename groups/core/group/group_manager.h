@@ -43,6 +43,7 @@ class GroupManager {
     GroupCalendarManager& calendar;
     BackupManager& backup;
     KeyManager& keyManager;
+    hvx::PersistedHVXConnection& kgxd;
     sync::GroupSyncSender& syncSender;
   };
   struct Options {

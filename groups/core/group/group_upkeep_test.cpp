@@ -118,20 +118,25 @@ TEST_F(GroupUpkeep, AMemberWhosePinHasChangedIsReplaced) {
   EXPECT_TRUE(bob->db.isMemberInGroup(groupId, cat.pin, true));
 }
 
-TEST_F(GroupUpkeep, AnInviterWhoLeavesHandsOnTheJoinerWhoseKeysAreOnTheirWay) {
-  const Pin dan("2d000004");
+TEST_F(GroupUpkeep, AnInviterWhoLeavesHandsOnTheJoinersWhoseKeysAreOnTheirWay) {
   const auto key = cat->keyManager.getMemberKey(groupId, cat.pin).value();
   utils::PinSet members;
   members.add(bob.pin);
-  ann->db.createRecord(groupId, tables::memberInfo, {keys::temporaryName(dan), "Dan"});
-  ann->keyManager.addPublicKeys(
-      groupId, dan, key.signingKey, key.encryptionKey, members,
-      {.subtype = unsent::keyDistribution, .foreignKeyData = utils::joinIdAndPin(groupId, dan)});
+  const Pin waiting("2d000004"), atTheRelay("2e000005");
+  for (const Pin& joiner : {waiting, atTheRelay}) {
+    ann->db.createRecord(groupId, tables::memberInfo, {keys::temporaryName(joiner), "Dan"});
+    ann->keyManager.addPublicKeys(groupId, joiner, key.signingKey, key.encryptionKey, members,
+                                  {.subtype = unsent::keyDistribution,
+                                   .foreignKeyData = utils::joinIdAndPin(groupId, joiner)});
+  }
+  ann.report(ann.sent.at(1), yul::hvx::DeliveryInfo::Status::Acked);
   ann.sent.clear();  // lost
   ann->groups.leaving->leaveGroup(group(ann));
   carry();
-  EXPECT_TRUE(bob->db.isMemberInGroup(groupId, dan));
-  EXPECT_EQ(textOf(bob, tables::memberInfo, keys::name(dan)), "Dan");
+  for (const Pin& joiner : {waiting, atTheRelay}) {
+    EXPECT_TRUE(bob->db.isMemberInGroup(groupId, joiner));
+    EXPECT_EQ(textOf(bob, tables::memberInfo, keys::name(joiner)), "Dan");
+  }
   EXPECT_FALSE(bob->db.isMemberInGroup(groupId, ann.pin));
 }
 

@@ -174,6 +174,7 @@ Engine::Engine(Outside rest, const Options& options, const Setup& setup)
               .calendar = calendar,
               .backup = backup,
               .keyManager = keyManager,
+              .kgxd = kgxd,
               .syncSender = syncSender},
              {.clientVersion = setup.number("core.clientVersion"),
               .appVersion = options.appVersion,

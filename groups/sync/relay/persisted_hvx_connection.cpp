@@ -351,6 +351,23 @@ void PersistedHVXConnection::prv_finish(const Message& message) {
   prv_resetNextSendTimeFor(message.messageId);
 }
 
+std::vector<database::UnsentMessage> PersistedHVXConnection::takeUndelivered(
+    const std::string& subtype, const Matcher& hasKey) {
+  const auto isOther = [&](const Message& message) {
+    return message.subtype != subtype || !hasKey(message.foreignKeyData.value_or(""));
+  };
+  std::vector<Message> taken;
+  prv_getUnsentMessages(taken, subtype);
+  std::erase_if(taken, isOther);
+  for (const auto& message : taken) prv_resetNextSendTimeFor(message.messageId);
+  std::erase_if(awaited_, [&](const auto& awaited) {
+    if (isOther(awaited.second)) return false;
+    taken.push_back(awaited.second);
+    return true;
+  });
+  return taken;
+}
+
 const PersistedHVXConnection::DeliveryListener* PersistedHVXConnection::prv_listenerOf(
     const Message& message) const {
   if (!message.subtype || !message.foreignKeyData) return nullptr;

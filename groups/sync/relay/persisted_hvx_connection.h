@@ -3,6 +3,7 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <vector>
 
 #include "groups/core/host/outside.h"
 #include "groups/forward.h"
@@ -49,6 +50,12 @@ class PersistedHVXConnection : public database::PersistedConnection {
     deliveryListeners_[subtype] = std::move(listener);
   }
   void setSendFailedListener(SendFailedListener listener) { sendFailed_ = std::move(listener); }
+
+  // Forgets the messages of a sub-type that haven't reached everybody, with this key; each has the
+  // destinations that are left.
+  using Matcher = std::function<bool(const std::string& foreignKeyData)>;
+  std::vector<database::UnsentMessage> takeUndelivered(const std::string& subtype,
+                                                       const Matcher& hasKey);
 
   yul::hvx::DeliveryResult::type receiveMessage(const yul::hvx::MessageIn& message);
   void receiveDeliveryNotification(const yul::hvx::DeliveryInfo& info);
