@@ -180,6 +180,18 @@ TEST_P(Receiving, ANonMemberChangesNothing) {
   EXPECT_THAT(stored(bob), IsEmpty());
 }
 
+TEST_P(Receiving, OnlyItsOwnerChangesACaption) {
+  const struct {
+    TestEngine& from;
+    const char *text, *result;
+  } changes[] = {{ann, "old", "old"}, {cat, "not hers", "old"}, {ann, "new", "new"}};
+  std::uint64_t time = 1;
+  for (const auto& [from, text, result] : changes) {
+    tell(from, bob, {change(tables::pictureCaptions, "1", time++, text)});
+    EXPECT_EQ(textOf(bob, tables::pictureCaptions, "1"), result);
+  }
+}
+
 TEST_F(ProtectedReceiving, NoByteMayChange) {
   const Packet genuine = pack(ann, {change(table, "k", 1, "our secret")});
   EXPECT_THAT(genuine.data, testing::Not(HasSubstr("secret")));

@@ -63,6 +63,15 @@ bool RecordRules::prv_isAdmitted(const ReceivedRecord& in) {
   return true;
 }
 
+// Members pass on each other's captions, but only the owner of a picture changes its own.
+bool RecordRules::prv_mayReplace(const ReceivedRecord& in, const Record& stored) const {
+  if (in.table != tables::pictureCaptions || in.isDeletion() || in.sender == stored.pinCreator)
+    return true;
+  YUL_LOG(5) << logName << weighing
+             << "ignoring the caption of another's picture from pin=" << in.sender;
+  return false;
+}
+
 // The newer record wins, and mostly any deletion. Sets the operation; false is a failure.
 bool RecordRules::prv_processRecord(ReceivedRecord& in) {
   std::uint32_t tableId = core_.db.getTableId(in.groupId, in.table);
@@ -86,7 +95,7 @@ bool RecordRules::prv_processRecord(ReceivedRecord& in) {
 
   YUL_LOG(6) << logName << weighing << "record exists: localRecordTime=" << stored->time
              << " rcvRecordTime=" << in.record.time;
-  bool wins = stored->time < in.record.time;
+  bool wins = stored->time < in.record.time && prv_mayReplace(in, *stored);
   if (!wins && tableId == TableId::GroupMembers) {
     wins = prv_olderMemberRecordWins(in, *stored);
   } else if (!wins && in.isDeletion() && tableId >= TableId::FirstFree) {
