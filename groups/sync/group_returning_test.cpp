@@ -75,12 +75,15 @@ struct Returning : testing::Test, Circle {
   std::string vouchFor(const TestEngine& account) {
     bob->backup.helper->handleRecoveryStep5(
         {1, serverId, account.registrationId, newAnn.pin.text(), 0});
-    std::vector<data::GroupInvitationSent> sent;
-    bob->db.getSentInvitationRecords(sent);
     std::string text;
     yul::string::base64::encode(yul::string::base64::standard, text,
-                                invite::createOutgoingInvitationData(sent.at(sent.size() - 1)));
+                                invite::createOutgoingInvitationData(invited().back()));
     return text;
+  }
+  std::vector<data::GroupInvitationSent> invited() {
+    std::vector<data::GroupInvitationSent> sent;
+    bob->db.getSentInvitationRecords(sent);
+    return sent;
   }
   void claim(const TestEngine& account) {
     bob->backup.helper->handleRecoveryStep8(newAnn.pin, name, account.registrationId);
@@ -130,8 +133,10 @@ TEST_F(Returning, IsAnAdminAgainAlsoAtTheSecondTry) {
   answerRestore(vouchFor(ann));
   claim(ann);
   newAnn->backup.restorer->handleRecoveryStep9(bob.pin, true, name, 0);
+  EXPECT_EQ(invited().size(), 2u);
   carryWith(newAnn);
   EXPECT_TRUE(isAdmin(newAnn));
+  EXPECT_THAT(invited(), testing::IsEmpty());
 }
 
 TEST_F(Returning, LeavesNoRightsToWhoeverHasThePinLater) {

@@ -237,6 +237,16 @@ std::string SentInvitations::createInvitationForRecovery(const data::Group& grou
   return text;
 }
 
+void SentInvitations::removeInvitationsForRecovery(const data::Group& group, const Pin& restorer) {
+  std::vector<Invitation> all;
+  core_.db.getSentInvitationRecords(all);
+  for (const auto& invitation : all) {
+    if (invitation.isForRestore && invitation.groupName == group.uniqueName() &&
+        invitation.invitee == Uri(restorer))
+      core_.db.deleteGroupInvitation(invitation.rowId);
+  }
+}
+
 std::optional<Invitation> SentInvitations::getGroupInvitationSent(std::uint16_t invitationId,
                                                                   const Pin& sender,
                                                                   bool createVariant) {
