@@ -81,10 +81,11 @@ void Circle::carry() {
   while (!std::ranges::all_of(all, [](auto* engine) { return engine->sent.empty(); })) {
     for (auto* from : all) {
       for (const auto& packet : std::exchange(from->sent, {})) {
+        const Packet carried = underway(*from, packet);
         from->report(packet, Status::Acked);
         for (auto* to : all) {
           if (!std::ranges::count(packet.to, to->pin.text())) continue;
-          to->receive(from->pin.text(), packet);
+          to->receive(from->pin.text(), carried);
           apply(*to, packet.id);
         }
         from->report(packet, Status::Delivered);

@@ -16,11 +16,12 @@ struct Circle {
   static constexpr std::uint32_t groupId = 1;  // on each
 
   explicit Circle(bool isProtected, const std::string& settings = {});
+  virtual ~Circle() = default;
 
   // A group with nobody else in it.
   static kgx::data::Group found(TestEngine& engine, const std::string& uniqueName,
                                 bool isProtected);
-  static kgx::data::Group group(TestEngine& engine) { return *engine->db.readGroup(groupId); }
+  static kgx::data::Group group(TestEngine& engine) { return *engine->db.getGroup(name); }
   // As this engine would send them; it stores nothing.
   static Packet pack(TestEngine& from, const Datums& datums);
   Datums open(const TestEngine& from, const Packet& packet);
@@ -28,6 +29,8 @@ struct Circle {
   void tell(TestEngine& from, TestEngine& to, const Datums& datums);  // until all is applied
   void carry();  // all that was sent, with the relay's reports, until nothing more is
   void apply(TestEngine& engine, std::uint32_t packetId);
+  // What carry() brings in its place.
+  virtual Packet underway(TestEngine& /*from*/, const Packet& packet) { return packet; }
 
   yul::io::AsyncLoop loop;
   TestEngine ann, bob, cat;

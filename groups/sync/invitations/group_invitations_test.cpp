@@ -1,8 +1,12 @@
-// The bytes of a join, and what somebody can do who doesn't keep to its steps.
+// The bytes of a join, what somebody can do who doesn't keep to its steps, and older programs.
 #include <gmock/gmock.h>
 
 #include "groups/common/data_buffer.h"
+#include "groups/common/record_names.h"
+#include "groups/core/conversations/group_conversation.h"
+#include "groups/storage/database_manager.h"
 #include "groups/sync/invitations/invitation_data.h"
+#include "groups/sync/invitations/joining.h"
 #include "groups/sync/invitations/sent_invitations.h"
 #include "groups/sync/keys/primitives.h"
 #include "groups/sync/keys/speke_data.h"
@@ -16,6 +20,7 @@ using namespace kgx;
 using namespace kgx::msg::kgxk;
 using namespace std::string_literals;
 using testing_support::Circle;
+using testing_support::TestEngine;
 using Reason = InvitationRejectionMessage::Reason;
 
 std::string bytesOf(const InnerMessage& inner, const std::string& group = "g") {
@@ -116,6 +121,87 @@ TEST_F(Inviter, LetsNobodyInWhoHasNotProvedThePassword) {
   answerTo(dan, JoinerKeyConfirmationMessage{id, proof});
   EXPECT_FALSE(ann->db.isMemberInGroup(groupId, dan));
   EXPECT_EQ(stored().numTries, 9u);
+}
+
+// Cat's program is of an older version: it folds answers in its own way, its joins say less, and
+// its records don't name the account of who made them.
+struct OlderProgram : testing::TestWithParam<bool>, Circle {
+  OlderProgram() : Circle(GetParam()) {
+    for (auto* engine : {&ann, &bob, &cat})
+      (*engine)->db.createRecord(groupId, tables::admin, {keys::passphrase, answer});
+    ann.ask(R"({"groupConversationStart":{"groupUri":")" + group(ann).uri() +
+            R"(","name":"Talk"}})");
+    carry();
+  }
+
+  Packet underway(TestEngine& from, const Packet& packet) override {
+    if (&from != &cat) return packet;
+    Packet older = packet;
+    if (packet.type == unsent::kgxk) {
+      auto message = parse(packet.data).value();
+      if (auto* join = std::get_if<JoinMessage>(&message.inner)) join->isCurrent = false;
+      older.data = bytesOf(message.inner, name);
+    } else if (cat->db.getGroup(name)) {
+      auto datums = open(cat, packet);
+      for (auto& datum : datums) {
+        if (auto* change = std::get_if<msg::kgxd::RecordMessage>(&datum))
+          change->record.creatorRegistrationId = 0;
+      }
+      older.data = pack(cat, datums).data;
+    }
+    return older;
+  }
+  void leave(TestEngine& who) {
+    who.ask(R"({"groupLeave":{"groupUri":")" + group(who).uri() + R"("}})");
+    carry();
+    EXPECT_FALSE(ann->db.isMemberInGroup(groupId, who.pin));
+  }
+  void join(TestEngine& inviter, TestEngine& joiner) {
+    auto sent = inviter->invitations.sent
+                    ->sendInvitationByPin(group(inviter), joiner.pin, "", {"q", answer})
+                    .value();
+    if (&inviter == &cat) {
+      sent.localSpekeKeys = sent.localLegacySpekeKeys;
+      inviter->db.updateGroupInvitation(sent);
+    }
+    joiner->proxy.handleInboundMessage(
+        unsent::cmime, {inviter.pin.text(), {}},
+        cmime::buildMessageFromPager(joiner.pin, inviter.pin, "s", "Hi",
+                                     invite::createOutgoingInvitationData(sent)));
+    auto received = joiner->db.getGroupInvitationByGroupName(name, false).value();
+    received.isLegacy = &joiner == &cat;
+    joiner->db.updateGroupInvitation(received);
+    EXPECT_TRUE(joiner->invitations.joining->acceptInvitation(received.rowId, answer));
+    carry();
+  }
+  void write(TestEngine& from, const std::string& text) {
+    std::vector<data::GroupConversation> conversations;
+    from->conversations.listConversations(group(from).id(), conversations);
+    from.ask(R"({"groupMessageSend":{"conversationMessagesUri":")" + conversations.at(0).uri() +
+             R"(","message":")" + text + R"("}})");
+    carry();
+    for (auto* to : {&ann, &bob, &cat})
+      EXPECT_THAT(to->shown, testing::Contains(testing::HasSubstr(text))) << to->pin;
+  }
+
+  const std::string answer = "Apple-Pie 1";
+};
+INSTANTIATE_TEST_SUITE_P(Group, OlderProgram, testing::Bool(),
+                         [](auto& info) { return info.param ? "Protected" : "Plain"; });
+
+TEST_P(OlderProgram, JoinsWritesReadsAndLeaves) {
+  leave(cat);
+  join(ann, cat);
+  write(cat, "from the older");
+  write(bob, "to the older");
+  leave(cat);
+}
+
+TEST_P(OlderProgram, Invites) {
+  leave(bob);
+  join(cat, bob);
+  write(bob, "here again");
+  write(cat, "welcome");
 }
 
 }  // namespace
