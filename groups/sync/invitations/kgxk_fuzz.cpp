@@ -20,7 +20,7 @@ using testing_support::Circle;
 
 namespace {
 
-constexpr int inputsPerScene = 200;  // what one leaves behind, the next ones meet
+constexpr int inputsPerScene = 5000;  // what one leaves behind, the next ones meet
 constexpr char peer[] = "2d000004", stranger[] = "2e000005";
 
 // Ann has invited the peer to a plain and a protected group, and has accepted his invitations to
@@ -42,6 +42,15 @@ struct Scene : Circle {
     return {own.invitationId, received.rowId};
   }
 
+  // Those that the last input has used up come anew.
+  void renew() {
+    for (const bool isProtected : {false, true}) {
+      auto& [id, row] = waiting[isProtected];
+      if (!ann->db.getGroupSentInvitation(id) || !ann->db.getGroupInvitationById(row))
+        waiting[isProtected] = inviteEachOther(isProtected ? safe : group(ann));
+    }
+  }
+
   void fillIn(std::string& message, bool isProtected) {
     const auto [id, row] = waiting[isProtected];
     if (const auto at = message.find("ID"); at != message.npos)
@@ -54,7 +63,7 @@ struct Scene : Circle {
   Scene() : Circle(false) {}
 
   const data::Group safe = found(ann, "Safe~Ab3_x9Q", true);
-  const Waiting waiting[2] = {inviteEachOther(group(ann)), inviteEachOther(safe)};
+  Waiting waiting[2] = {inviteEachOther(group(ann)), inviteEachOther(safe)};
   int inputs = 0;
 };
 
@@ -73,6 +82,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   auto& ann = scene->ann;
 
   std::string rest(reinterpret_cast<const char*>(data) + 1, size - 1);
+  scene->renew();
   if (data[0] & 4) scene->fillIn(rest, data[0] & 16);
   const char* from = data[0] & 8 ? peer : stranger;
   switch (data[0] & 3) {

@@ -14,7 +14,7 @@ using testing_support::Circle;
 namespace {
 
 constexpr char protectedName[] = "Safe~Ab3_x9Q";
-constexpr int inputsPerGroup = 200;  // what one leaves behind, the next ones meet
+constexpr int inputsPerGroup = 5000;  // what one leaves behind, the next ones meet
 
 // The payload as it is, in place of datums.
 template <class Message>
