@@ -67,23 +67,29 @@ struct Scene : Circle {
   int inputs = 0;
 };
 
+Scene& scene() {
+  testing_support::crypto();  // outlives the scene
+  static std::optional<Scene> current;
+  if (!current || current->inputs++ == inputsPerScene) current.emplace();
+  return *current;
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
   yul::log::useNoSink();
+  scene();  // takes longer than an input may
   return 0;
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   if (size < 2) return 0;
-  testing_support::crypto();  // outlives the scene
-  static std::optional<Scene> scene;
-  if (!scene || ++scene->inputs == inputsPerScene) scene.emplace();
-  auto& ann = scene->ann;
+  Scene& current = scene();
+  auto& ann = current.ann;
 
   std::string rest(reinterpret_cast<const char*>(data) + 1, size - 1);
-  scene->renew();
-  if (data[0] & 4) scene->fillIn(rest, data[0] & 16);
+  current.renew();
+  if (data[0] & 4) current.fillIn(rest, data[0] & 16);
   const char* from = data[0] & 8 ? peer : stranger;
   switch (data[0] & 3) {
     case 0:
@@ -107,7 +113,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   ann->db.readGroups(groups);
   const auto joined = std::ranges::count(groups, 0, &data::Group::availability);
   if (members.pins().size() != 3 || joined != 2 ||
-      ann->db.isMemberInGroup(scene->safe.id(), Pin(from)))
+      ann->db.isMemberInGroup(current.safe.id(), Pin(from)))
     std::abort();
   return 0;
 }

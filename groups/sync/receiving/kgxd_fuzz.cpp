@@ -60,21 +60,27 @@ struct Members : Circle {
   int inputs = 0;
 };
 
-}  // namespace
-
-extern "C" int LLVMFuzzerInitialize(int*, char***) {
-  yul::log::useNoSink();
-  return 0;
-}
-
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-  if (size < 2) return 0;
+std::optional<Members>& scene() {
   testing_support::crypto();  // outlives the members
   // Keeps the image library loaded: the fuzzer goes on reading its counters.
   static const testing_support::TempDir folder;
   static const kmx::img::ImageProcessor images(folder.path());
   static std::optional<Members> members;
-  if (!members || ++members->inputs == inputsPerGroup) members.emplace();
+  if (!members || members->inputs++ == inputsPerGroup) members.emplace();
+  return members;
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+  yul::log::useNoSink();
+  scene();  // takes longer than an input may
+  return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  if (size < 2) return 0;
+  auto& members = scene();
   auto& bob = members->bob;
 
   const std::string_view rest(reinterpret_cast<const char*>(data) + 1, size - 1);
