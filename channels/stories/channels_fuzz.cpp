@@ -47,7 +47,16 @@ const std::map<std::string, Request> requests = {
     {"flaggedPosts", {"GET */flaggedFeeds", R"({"requestListAll":{
         "type":"flaggedChannelPost","id":"$"}})"}},
     {"flaggedComments", {"GET */flaggedComments", R"({"requestListAll":{
-        "type":"flaggedChannelPostComment","id":"$"}})"}}};
+        "type":"flaggedChannelPostComment","id":"$"}})"}},
+    {"creation", {"POST /kmxchannels/channels/", R"({"channelCreate":{"displayName":"$",
+        "chatEnabled":true,"commentsEnabled":true,"showMap":false,"searchable":true,
+        "isPrivate":false,"categoryId":"1","location":{"country":"CA"}}})"}},
+    {"upload", {"POST /channelfiles/*", R"({"requestListChange":{"type":"channel","elements":[
+        {"uri":"$","imagePath":"/etc/os-release"}]}})"}},
+    {"counts", {"POST /tags/tag/count", R"({"channelRefreshStatsForPosts":{"ids":[
+        {"channelUri":"$","postId":"000000000000001 p1"}]}})"}},
+    {"hype", {"PUT /tags/*", R"({"channelMarkPostAsHyped":{
+        "channelUri":"$","postId":"000000000000001 p1","hype":true}})"}}};
 
 class Core {
  public:
@@ -88,7 +97,8 @@ class Core {
   void feed(const std::string& kind, const std::string& text) {
     if (const auto request = requests.find(kind); request != requests.end()) {
       const auto [call, message] = request->second;
-      server_.script(call, server::jsonReply(text, kind == "comment" ? 201 : 200));
+      const bool isNew = kind == "comment" || kind == "creation";
+      server_.script(call, server::jsonReply(text, isNew ? 201 : 200));
       prv_say(fill(message, "kmxpim://channel/ex/C1"));
     } else {
       prv_push(text);
