@@ -55,11 +55,41 @@ int ftruncateCall(int file, off64_t size) { return fails() ? -1 : ftruncate64(fi
 
 int unlinkCall(const char* path) { return fails() ? -1 : unlink(path); }
 
+ssize_t preadCall(int file, void* data, std::size_t size, off64_t at) {
+  if (plan->left-- > 0) return pread64(file, data, size, at);
+  errno = EIO;
+  return -1;
+}
+
+bool memoryFails = false;
+sqlite3_mem_methods usualMemory;
+
+bool lacksMemory() { return memoryFails && plan->left-- <= 0; }
+void* mallocCall(int size) { return lacksMemory() ? nullptr : usualMemory.xMalloc(size); }
+void* reallocCall(void* memory, int size) {
+  return lacksMemory() ? nullptr : usualMemory.xRealloc(memory, size);
+}
+
+// SQLite takes these only before it is initialised.
+[[maybe_unused]] const bool memoryIsWatched = [] {
+  sqlite3_config(SQLITE_CONFIG_GETMALLOC, &usualMemory);
+  sqlite3_mem_methods watched = usualMemory;
+  watched.xMalloc = mallocCall;
+  watched.xRealloc = reallocCall;
+  return sqlite3_config(SQLITE_CONFIG_MALLOC, &watched) == SQLITE_OK;
+}();
+
 void injectFaults(bool inject) {
+  memoryFails = inject && plan->fault == DiskFault::NoMemory;
+  if (memoryFails) return;
   sqlite3_vfs* const vfs = sqlite3_vfs_find(nullptr);
   const auto replace = [&](const char* name, auto* call) {
     vfs->xSetSystemCall(vfs, name, inject ? reinterpret_cast<sqlite3_syscall_ptr>(call) : nullptr);
   };
+  if (plan->fault == DiskFault::Unreadable) {
+    for (const char* name : {"pread", "pread64"}) replace(name, preadCall);
+    return;
+  }
   replace("open", openCall);
   if (plan->fault == DiskFault::NoDescriptors) return;
   replace("write", writeCall);

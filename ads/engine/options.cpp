@@ -1,8 +1,7 @@
 #include "ads/engine/options.h"
 
-#include <strings.h>
-
 #include "ads/fetching/backoff.h"
+#include "protocol/name_table.h"
 #include "runtime/json/errors.h"
 #include "runtime/log/log.h"
 #include "runtime/main/config.h"
@@ -146,7 +145,7 @@ Options::Options(const Path& dataDirectory, const Path& resourceDirectory, bool 
 }
 
 bool useConfigurationFile(const std::string& profileServiceUrl, const std::string& productionUrl) {
-  if (::strcasecmp(profileServiceUrl.c_str(), productionUrl.c_str()) != 0) return true;
+  if (!kmx::core::equalsNoCase(profileServiceUrl, productionUrl)) return true;
   YUL_LOG(5) << "kmxads::ads::Ads: Detected a production configuration";
   return false;
 }

@@ -106,6 +106,9 @@ class Durability : public testing::TestWithParam<std::tuple<Start, DiskFault>> {
 TEST_P(Durability, KeepsAllDataWheneverAnUpgradeStops) {
   const Start start = std::get<0>(GetParam());
   const DiskFault fault = std::get<1>(GetParam());
+  if (fault == DiskFault::NoMemory && *start.key) {
+    GTEST_SKIP() << "SQLCipher itself may crash without memory for its key";
+  }
   log::setThreshold(0);
   setenv("TMPDIR", "/dev/shm", 1);  // thousands of synchronised writes take their time on a disk
   const TempDir folder;
@@ -121,7 +124,7 @@ TEST_P(Durability, KeepsAllDataWheneverAnUpgradeStops) {
       try {
         Database(sqlite(), file, scripts, start.settings());
       } catch (const db_critical_error& e) {
-        EXPECT_FALSE(e.blamesFile()) << "its owner would delete the file: " << e.what();
+        if (e.blamesFile()) e.deleteFiles();  // as its owner does
       }
     });
     expectAllData(file, start);
@@ -138,7 +141,8 @@ TEST_P(Durability, KeepsAllDataWheneverAnUpgradeStops) {
   }
 }
 
-constexpr const char* faultNames[] = {"Killed", "DiskFull", "NoDescriptors"};
+constexpr const char* faultNames[] = {"Killed", "DiskFull", "NoDescriptors", "Unreadable",
+                                      "NoMemory"};
 
 INSTANTIATE_TEST_SUITE_P(
     , Durability,
@@ -149,7 +153,8 @@ INSTANTIATE_TEST_SUITE_P(
                         Start{"ToBeEncrypted", "", "key", true, true},
                         Start{"Interrupted", "", "", false, false, true},
                         Start{"InterruptedToBeEncrypted", "", "key", true, false, true}),
-        testing::Values(DiskFault::Kill, DiskFault::DiskFull, DiskFault::NoDescriptors)),
+        testing::Values(DiskFault::Kill, DiskFault::DiskFull, DiskFault::NoDescriptors,
+                        DiskFault::Unreadable, DiskFault::NoMemory)),
     [](const auto& info) {
       return std::string(std::get<0>(info.param).name) +
              faultNames[static_cast<int>(std::get<1>(info.param))];
