@@ -45,22 +45,30 @@ class Connection {
   std::unique_ptr<yul::db::StatementCache> statements_;
 };
 
+// A level of the log, and the class whose line it is.
+struct Level {
+  constexpr Level(int level, const char* logName = managerName) : level(level), logName(logName) {}
+
+  int level;
+  const char* logName;
+};
+
 // How a failure of the database is logged: the level, and the text before that of the error.
 template <class... Pieces>
 class Failure {
  public:
-  explicit Failure(int level, const Pieces&... pieces) : level_(level), pieces_(pieces...) {}
+  explicit Failure(Level level, const Pieces&... pieces) : level_(level), pieces_(pieces...) {}
 
   void log(const yul::db::db_error& error) const {
-    if (!yul::log::passes(level_)) return;
-    yul::log::Line line(level_);
-    line << managerName;
+    if (!yul::log::passes(level_.level)) return;
+    yul::log::Line line(level_.level);
+    line << level_.logName;
     std::apply([&](const auto&... piece) { (line << ... << piece); }, pieces_);
     line << error.what();
   }
 
  private:
-  const int level_;
+  const Level level_;
   const std::tuple<const Pieces&...> pieces_;
 };
 

@@ -51,6 +51,8 @@ TEST_F(GroupStores, TheNewestReportHoldsAPin) {
   EXPECT_THAT(contacts(), ElementsAre("11:0000000b:Bob", "12::", "14::Dan"));
   EXPECT_EQ(db->getKGXContact(Pin("b"))->registrationIdTime, 7u);
   EXPECT_EQ(db->getKGXContactId(12), 2u);
+  EXPECT_TRUE(db->GroupsContactExists(12));
+  EXPECT_FALSE(db->GroupsContactExists(99));
 
   EXPECT_TRUE(db->createKGXSelfContact());  // whoever was contact 1 goes
   EXPECT_EQ(db->getKGXContactById(1)->displayName, "Ann");

@@ -9,6 +9,7 @@
 #include "groups/core/messages/message_kinds.h"
 #include "groups/core/tasks/task_items.h"
 #include "groups/core/tasks/task_lists.h"
+#include "testing/captured_log.h"
 #include "testing/groups_circle.h"
 #include "testing/hex.h"
 #include "testing/sqlite.h"
@@ -132,7 +133,12 @@ TEST_F(GroupChatRules, AFailureOfTheDatabaseIsNotTakenForSuccessOrEmptiness) {
       "create trigger Jam before update of Hidden on Chats "
       "begin select raise(abort, 'jammed'); end");
   bob.shown.clear();
-  EXPECT_FALSE(bob->chats.stateChanges->handleClearConversationRequest(chat.uri(), now + day));
+  {
+    const testing_support::CapturedLog log(2);
+    EXPECT_FALSE(bob->chats.stateChanges->handleClearConversationRequest(chat.uri(), now + day));
+    EXPECT_THAT(log.text(),
+                testing::HasSubstr("KGX::database::SharedDatabase::hideChatRecords: error: "));
+  }
   EXPECT_THAT(bob.shown, testing::IsEmpty());
 
   // The notice would take the place of the message that can't be read.

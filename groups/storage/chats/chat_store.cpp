@@ -15,6 +15,7 @@ using yul::db::Sql;
 using yul::db::SqlText;
 
 constexpr const char* logName = "KGX::database::SharedDatabase";
+constexpr Level own(int level) { return {level, logName}; }
 
 constexpr Sql selectChats =
     "select ConversationId, Key, OrderId, Type, Message, Time, TimeReceived, PinAuthor, "
@@ -30,7 +31,7 @@ ChatRecord readChat(Query& row) {
 }
 
 void readChats(Query& rows, ChatStore::Chats& chats) {
-  forEachRow(rows, Failure(3, "::getChatRecords: detected corrupted record: "),
+  forEachRow(rows, Failure(own(3), "::getChatRecords: detected corrupted record: "),
              [&] { chats.push_back(readChat(rows)); });
 }
 
@@ -113,7 +114,7 @@ bool ChatStore::writeChatRecord(const ChatRecord& chat, bool exists) {
       "PinAuthor, PinCreator, CreatorRegistrationId, State, Hidden, Expiry, Priority) values "
       "(@convId, @key, @orderId, @type, @message, @time, @timeReceived, @pinA, @pinC, "
       "@registrationId, @state, @hidden, @expiry, @priority)";
-  return succeeds(Failure(3, "::writeChatRecord: "), [&] {
+  return succeeds(Failure(own(3), "::writeChatRecord: "), [&] {
     yul::db::Transaction transaction(db_.database(), true);
     Query query(db_, exists ? update : SqlText(insert));
     query.bind("@convId", chat.convId).bind("@key", chat.key);
@@ -149,14 +150,14 @@ bool ChatStore::writeChatRecord(const ChatRecord& chat, bool exists) {
 }
 
 std::optional<ChatRecord> ChatStore::getChatRecord(std::uint32_t convId, const std::string& key) {
-  return orElse(std::optional<ChatRecord>(), Failure(2, "::getChatRecord: error: "), [&] {
+  return orElse(std::optional<ChatRecord>(), Failure(own(2), "::getChatRecord: error: "), [&] {
     Query row(db_, selectChats + " and Key = @key");
     return firstRow(row.bind("@convId", convId).bind("@key", key), readChat);
   });
 }
 
 std::optional<ChatRecord> ChatStore::getLatestChatRecord(std::uint32_t convId) {
-  return orElse(std::optional<ChatRecord>(), Failure(3, "::getLatestChatRecord: "), [&] {
+  return orElse(std::optional<ChatRecord>(), Failure(own(3), "::getLatestChatRecord: "), [&] {
     Query row(db_, selectChats + " and Hidden = 0 order by Time desc limit 1");
     return firstRow(row.bind("@convId", convId), readChat);
   });
@@ -170,7 +171,7 @@ std::optional<ChatRecord> ChatStore::getLowestChatOrderRecord(std::uint32_t conv
 }
 
 bool ChatStore::getChatRecordsAfter(Chats& chats, std::uint32_t convId, std::uint64_t time) {
-  return succeeds(Failure(2, "::getChatRecordsAfter: error: "), [&] {
+  return succeeds(Failure(own(2), "::getChatRecordsAfter: error: "), [&] {
     Query rows(db_, selectChats + " and Time > @after order by OrderId");
     readChats(rows.bind("@convId", convId).bind("@after", time), chats);
     YUL_LOG(6) << logName << "::getChatRecordsAfter: found " << chats.size() << " records";
@@ -178,7 +179,7 @@ bool ChatStore::getChatRecordsAfter(Chats& chats, std::uint32_t convId, std::uin
 }
 
 bool ChatStore::getChatRecords(Chats& chats, std::uint32_t convId, const Filter& filter) {
-  return succeeds(Failure(2, "::getChatRecords: error: "), [&] {
+  return succeeds(Failure(own(2), "::getChatRecords: error: "), [&] {
     Query rows(db_, selectChats +
                         " and (@hiddenToo or Hidden = 0) and (not @contextOnly or Type != @text) "
                         "and (@until is null or Time <= @until) order by OrderId");
@@ -191,7 +192,7 @@ bool ChatStore::getChatRecords(Chats& chats, std::uint32_t convId, const Filter&
 
 bool ChatStore::getChatRecordsByKey(Chats& chats, std::uint32_t convId,
                                     const std::vector<std::string>& keys) {
-  return succeeds(Failure(2, "::getChatRecords: error: "), [&] {
+  return succeeds(Failure(own(2), "::getChatRecords: error: "), [&] {
     for (const auto& key : distinct(keys)) {
       Query row(db_, selectChats + " and Hidden = 0 and Key = @key");
       readChats(row.bind("@convId", convId).bind("@key", key), chats);
@@ -202,7 +203,7 @@ bool ChatStore::getChatRecordsByKey(Chats& chats, std::uint32_t convId,
 
 bool ChatStore::getChatRecordsByOrderId(Chats& chats, std::uint32_t convId,
                                         const std::vector<std::uint64_t>& orderIds) {
-  return succeeds(Failure(2, "::getChatRecords: error: "), [&] {
+  return succeeds(Failure(own(2), "::getChatRecords: error: "), [&] {
     auto sorted = orderIds;
     std::ranges::sort(sorted);
     for (auto first = sorted.begin(); first != sorted.end();) {
@@ -221,7 +222,7 @@ bool ChatStore::getChatRecordsByOrderId(Chats& chats, std::uint32_t convId,
 bool ChatStore::getChatRecordsByType(Chats& chats, std::uint32_t convId,
                                      const std::vector<std::uint32_t>& types,
                                      std::optional<std::uint64_t> until) {
-  return succeeds(Failure(2, "::getChatRecords: error: "), [&] {
+  return succeeds(Failure(own(2), "::getChatRecords: error: "), [&] {
     std::uint64_t bits = 0;  // types are small numbers
     for (const auto type : types) bits |= std::uint64_t{type < 64} << (type & 63);
     Query rows(db_, selectChats +
@@ -234,7 +235,7 @@ bool ChatStore::getChatRecordsByType(Chats& chats, std::uint32_t convId,
 
 bool ChatStore::getOldChatRecords(OldChats& chats, const OldTables& tables,
                                   const std::optional<std::string>& key) {
-  return succeeds(Failure(2, "::getOldChatRecords: "), [&] {
+  return succeeds(Failure(own(2), "::getOldChatRecords: "), [&] {
     Query rows(db_, Sql("select A.Time, A.TimeReceived, A.Deleted, A.PinAuthor, A.PinCreator, "
                         "A.CreatorRegistrationId, A.Expiry, A.Key, A.Value, B.TimeReceived "
                         "from KGXRecords A left join KGXRecords B on B.GroupId = A.GroupId "
@@ -246,7 +247,7 @@ bool ChatStore::getOldChatRecords(OldChats& chats, const OldTables& tables,
         .bind("@contexts", tables.contexts)
         .bind("@order", tables.order);
     if (key) rows.bind("@key", *key);
-    forEachRow(rows, Failure(2, "::getOldChatRecords: "), [&] {
+    forEachRow(rows, Failure(own(2), "::getOldChatRecords: "), [&] {
       Record record = Record::read(rows);
       std::optional<std::uint64_t> orderId;
       rows >> orderId;
@@ -257,8 +258,8 @@ bool ChatStore::getOldChatRecords(OldChats& chats, const OldTables& tables,
 
 std::uint64_t ChatStore::getChatOrderId(std::uint32_t convId, const std::string& key) {
   return orElse(
-      std::uint64_t{0}, Failure(7, "::getChatOrderId: Error getting chat order id from database: "),
-      [&] {
+      std::uint64_t{0},
+      Failure(own(7), "::getChatOrderId: Error getting chat order id from database: "), [&] {
         std::uint64_t orderId = 0;
         Query row(db_, "select OrderId from Chats where ConversationId = @convId and Key = @key");
         if (row.bind("@convId", convId).bind("@key", key).next()) {
@@ -274,7 +275,7 @@ std::uint64_t ChatStore::getChatOrderId(std::uint32_t convId, const std::string&
 std::uint64_t ChatStore::getLatestChatRecordId(std::uint32_t convId, bool includeUnsorted,
                                                bool hiddenOnly) {
   const Failure failure(
-      7, "::getLatestChatRecordId: Error getting latest chat record id from database: ");
+      own(7), "::getLatestChatRecordId: Error getting latest chat record id from database: ");
   return orElse(std::uint64_t{0}, failure, [&] {
     std::uint64_t latest = highestPlace(db_, convId, hiddenOnly);
     if (includeUnsorted) {
@@ -290,7 +291,7 @@ std::uint64_t ChatStore::getLatestChatRecordId(std::uint32_t convId, bool includ
 
 std::uint64_t ChatStore::getLowestChatOrderId(std::uint32_t convId) {
   const Failure failure(
-      7, "::getLowestChatOrderId: Error getting lowest chat record id from database: ");
+      own(7), "::getLowestChatOrderId: Error getting lowest chat record id from database: ");
   return orElse(std::uint64_t{0}, failure, [&] {
     const std::uint64_t lowest = lowestVisiblePlace(db_, convId);
     if (!lowest) logNoRecord("::getLowestChatOrderId: ", convId);
@@ -299,29 +300,31 @@ std::uint64_t ChatStore::getLowestChatOrderId(std::uint32_t convId) {
 }
 
 std::optional<std::uint64_t> ChatStore::sortUnsortedChatMessages(std::uint32_t convId) {
-  return orElse(std::optional<std::uint64_t>(), Failure(2, "::sortUnsortedChatMessages: "), [&] {
-    const std::uint64_t start = utils::nowMs();
-    Query rows(db_,
-               "select Key, OrderId from Chats where ConversationId = @convId and OrderId = 0 "
-               "order by Time");
-    auto places = readPlaces(rows.bind("@convId", convId));
-    const std::uint64_t found = utils::nowMs();
-    YUL_LOG(7) << logName << "::sortUnsortedChatMessages: Finding took " << found - start << "ms";
-    if (places.empty()) return std::uint64_t{0};
-    std::uint64_t last = highestPlace(db_, convId, false);
-    for (auto& place : places) place.orderId = ++last;
-    writePlaces(db_, convId, places);
-    YUL_LOG(7) << logName << "::sortUnsortedChatMessages: Updating took " << utils::nowMs() - found
-               << "ms";
-    return last;
-  });
+  return orElse(
+      std::optional<std::uint64_t>(), Failure(own(2), "::sortUnsortedChatMessages: "), [&] {
+        const std::uint64_t start = utils::nowMs();
+        Query rows(db_,
+                   "select Key, OrderId from Chats where ConversationId = @convId and OrderId = 0 "
+                   "order by Time");
+        auto places = readPlaces(rows.bind("@convId", convId));
+        const std::uint64_t found = utils::nowMs();
+        YUL_LOG(7) << logName << "::sortUnsortedChatMessages: Finding took " << found - start
+                   << "ms";
+        if (places.empty()) return std::uint64_t{0};
+        std::uint64_t last = highestPlace(db_, convId, false);
+        for (auto& place : places) place.orderId = ++last;
+        writePlaces(db_, convId, places);
+        YUL_LOG(7) << logName << "::sortUnsortedChatMessages: Updating took "
+                   << utils::nowMs() - found << "ms";
+        return last;
+      });
 }
 
 bool ChatStore::resortConversation(std::uint32_t convId, std::uint64_t& firstChanged,
                                    std::uint64_t& placed) {
   YUL_LOG(5) << logName << "::resortConversation: convId=" << convId;
   firstChanged = placed = 0;
-  return succeeds(Failure(2, "::resortConversation: error: "), [&] {
+  return succeeds(Failure(own(2), "::resortConversation: error: "), [&] {
     const std::uint64_t start = utils::nowMs();
     Query rows(db_,
                "select Key, OrderId from Chats where ConversationId = @convId and Hidden = 0 "
@@ -348,7 +351,7 @@ bool ChatStore::resortConversation(std::uint32_t convId, std::uint64_t& firstCha
 }
 
 bool ChatStore::hideChatRecords(std::uint32_t convId, std::uint64_t time) {
-  return succeeds(Failure(2, "::hideChatRecords: error: "), [&] {
+  return succeeds(Failure(own(2), "::hideChatRecords: error: "), [&] {
     Query(db_,
           "update Chats set Hidden = 1 where ConversationId = @convId and OrderId != 0 "
           "and Hidden = 0 and OrderId <= (select max(OrderId) from Chats "
@@ -362,7 +365,7 @@ bool ChatStore::hideChatRecords(std::uint32_t convId, std::uint64_t time) {
 
 std::uint64_t ChatStore::getAvailableChatRecordCount(std::uint32_t convId) {
   const Failure failure(
-      7, "::getAvailableChatRecordCount: Error getting chat record count from database: ");
+      own(7), "::getAvailableChatRecordCount: Error getting chat record count from database: ");
   return orElse(std::uint64_t{0}, failure, [&] {
     return Query(db_, "select count(*) from Chats where ConversationId = @convId and Hidden = 0")
         .bind("@convId", convId)
@@ -371,7 +374,8 @@ std::uint64_t ChatStore::getAvailableChatRecordCount(std::uint32_t convId) {
 }
 
 std::uint32_t ChatStore::getChatRecordCount(std::uint32_t convId) {
-  const Failure failure(7, "::getChatRecordCount: Error getting chat record count from database: ");
+  const Failure failure(own(7),
+                        "::getChatRecordCount: Error getting chat record count from database: ");
   return orElse(0u, failure, [&] {
     return Query(db_, "select count(*) from Chats where ConversationId = @convId")
         .bind("@convId", convId)
@@ -381,7 +385,7 @@ std::uint32_t ChatStore::getChatRecordCount(std::uint32_t convId) {
 
 std::uint64_t ChatStore::getLatestChatTime(std::uint32_t convId) {
   constexpr std::uint64_t margin = 300000;  // milliseconds
-  const Failure failure(2, "::getLatestChatTime: Error getting highest time from database: ");
+  const Failure failure(own(2), "::getLatestChatTime: Error getting highest time from database: ");
   return orElse(std::uint64_t{0}, failure, [&] {
     const auto latest = findTime(db_, "::getLatestChatTime: ", "max(Time)", convId);
     return std::max(latest.value_or(0), margin) - margin;
@@ -390,14 +394,14 @@ std::uint64_t ChatStore::getLatestChatTime(std::uint32_t convId) {
 
 std::optional<std::uint64_t> ChatStore::getEarliestChatTimestamp(std::uint32_t convId) {
   const Failure failure(
-      2, "::getEarliestChatTimestamp: Error getting oldest chat record time from database: ");
+      own(2), "::getEarliestChatTimestamp: Error getting oldest chat record time from database: ");
   return orElse(std::optional<std::uint64_t>(), failure,
                 [&] { return findTime(db_, "::getEarliestChatTimestamp: ", "min(Time)", convId); });
 }
 
 std::optional<std::uint64_t> ChatStore::getNextChatRecordExpiry(std::uint32_t convId) {
   const Failure failure(
-      2, "::getNextChatRecordExpiry: Error getting next expiry time from database: ");
+      own(2), "::getNextChatRecordExpiry: Error getting next expiry time from database: ");
   return orElse(std::optional<std::uint64_t>(), failure, [&] {
     const auto expiry = Query(db_, "select min(Expiry) from Chats where ConversationId = @convId")
                             .bind("@convId", convId)
@@ -410,7 +414,7 @@ std::optional<std::uint64_t> ChatStore::getNextChatRecordExpiry(std::uint32_t co
 
 std::optional<std::uint64_t> ChatStore::getChatRecordExpiryBefore(std::uint32_t convId,
                                                                   std::uint64_t time) {
-  const Failure failure(2, "::getChatRecordExpiryBefore: Error getting time from database: ");
+  const Failure failure(own(2), "::getChatRecordExpiryBefore: Error getting time from database: ");
   return orElse(std::optional<std::uint64_t>(), failure, [&] {
     const auto latest =
         Query(db_,
@@ -430,7 +434,7 @@ std::optional<std::uint64_t> ChatStore::getChatRecordExpiryBefore(std::uint32_t 
 
 std::uint32_t ChatStore::deleteExpiredChatRecords(std::uint32_t convId,
                                                   std::optional<std::uint64_t> until) {
-  return orElse(0u, Failure(2, "::deleteExpiredChatRecords: error: "), [&] {
+  return orElse(0u, Failure(own(2), "::deleteExpiredChatRecords: error: "), [&] {
     return static_cast<std::uint32_t>(Query(db_,
                                             "delete from Chats where ConversationId = @convId "
                                             "and (@until is null or Time <= @until)")
@@ -441,7 +445,7 @@ std::uint32_t ChatStore::deleteExpiredChatRecords(std::uint32_t convId,
 }
 
 std::uint32_t ChatStore::deleteChatRecordsExpiringBefore(std::uint32_t convId, std::uint64_t time) {
-  return orElse(0u, Failure(2, "::deleteChatRecordsExpiringBefore: error: "), [&] {
+  return orElse(0u, Failure(own(2), "::deleteChatRecordsExpiringBefore: error: "), [&] {
     Query query(db_, "delete from Chats where ConversationId = @convId and Expiry < @before");
     return static_cast<std::uint32_t>(query.bind("@convId", convId).bind("@before", time).run());
   });

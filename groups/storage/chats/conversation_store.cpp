@@ -10,6 +10,7 @@ using yul::db::Query;
 using yul::db::Sql;
 
 constexpr const char* logName = "KGX::database::GeneralDatabase";
+constexpr Level own(int level) { return {level, logName}; }
 
 constexpr Sql selectConversations =
     "select ConversationId, GroupId, Name, Label, AvailableMessageCount, LatestOrderId, "
@@ -32,7 +33,7 @@ bool changed(std::int64_t rows, const char* operation, const char* id, std::uint
 
 bool ConversationStore::addConversation(std::uint32_t groupId, const std::string& name,
                                         const std::string& label) {
-  return succeeds(Failure(3, "::addConversation: "), [&] {
+  return succeeds(Failure(own(3), "::addConversation: "), [&] {
     Query(db_,
           "insert into Conversations (GroupId, Name, Label, AvailableMessageCount, LatestOrderId, "
           "LatestMessageId, LatestMessage, LatestMessageTime, NextExpiry, Ttl) "
@@ -47,10 +48,14 @@ bool ConversationStore::addConversation(std::uint32_t groupId, const std::string
 }
 
 bool ConversationStore::hasConversationUniqueLabel(const std::string& label) {
-  return orElse(false, Failure(3, "::hasConversationUniqueLabel: "), [&] {
-    return Query(db_, "select 1 from Conversations where Label = @label")
-        .bind("@label", label)
-        .next();
+  return orElse(false, Failure(own(3), "::hasConversationUniqueLabel: "), [&] {
+    const bool found =
+        Query(db_, "select 1 from Conversations where Label = @label").bind("@label", label).next();
+    if (!found) {
+      YUL_LOG(7) << logName
+                 << "::hasConversationUniqueLabel: Cannot find row with uniqueLabel=" << label;
+    }
+    return found;
   });
 }
 
@@ -66,12 +71,13 @@ std::string ConversationStore::getConversationUniqueLabel(std::uint32_t groupId,
 
 utils::ConversationName ConversationStore::getConversationFromUniqueLabel(
     const std::string& label) {
-  return orElse(utils::ConversationName(), Failure(3, "::getConversationFromUniqueLabel: "), [&] {
-    Query row(db_, "select GroupId, Name from Conversations where Label = @label");
-    utils::ConversationName found;
-    if (row.bind("@label", label).next()) row >> found.groupId >> found.name;
-    return found;
-  });
+  return orElse(utils::ConversationName(), Failure(own(3), "::getConversationFromUniqueLabel: "),
+                [&] {
+                  Query row(db_, "select GroupId, Name from Conversations where Label = @label");
+                  utils::ConversationName found;
+                  if (row.bind("@label", label).next()) row >> found.groupId >> found.name;
+                  return found;
+                });
 }
 
 utils::LabelLookup ConversationStore::makeGetter() {
@@ -85,7 +91,7 @@ utils::NameLookup ConversationStore::makeIdGetter() {
 }
 
 std::uint32_t ConversationStore::countConversationsInGroup(std::uint32_t groupId) {
-  return orElse(0u, Failure(3, "::countConversationsInGroup: "), [&] {
+  return orElse(0u, Failure(own(3), "::countConversationsInGroup: "), [&] {
     return Query(db_, "select count(*) from Conversations where GroupId = @groupId")
         .bind("@groupId", groupId)
         .value<std::uint32_t>();
@@ -94,7 +100,7 @@ std::uint32_t ConversationStore::countConversationsInGroup(std::uint32_t groupId
 
 std::optional<ConversationData> ConversationStore::getConversationData(std::uint32_t groupId,
                                                                        const std::string& name) {
-  return orElse(std::optional<ConversationData>(), Failure(3, "::getConversationData: "), [&] {
+  return orElse(std::optional<ConversationData>(), Failure(own(3), "::getConversationData: "), [&] {
     Query row(db_, selectConversations + " where GroupId = @groupId and Name = @name");
     return firstRow(row.bind("@groupId", groupId).bind("@name", name), readConversation);
   });
@@ -103,11 +109,11 @@ std::optional<ConversationData> ConversationStore::getConversationData(std::uint
 bool ConversationStore::readConversations(std::vector<ConversationData>& conversations,
                                           std::optional<std::uint32_t> groupId,
                                           const std::vector<std::string>& labels) {
-  return succeeds(Failure(3, "::loadConversations: "), [&] {
+  return succeeds(Failure(own(3), "::loadConversations: "), [&] {
     if (labels.empty()) {
       Query rows(db_, selectConversations + (groupId ? Sql(" where GroupId = @groupId") : Sql("")));
       if (groupId) rows.bind("@groupId", *groupId);
-      forEachRow(rows, Failure(3, "::loadConversations: "),
+      forEachRow(rows, Failure(own(3), "::loadConversations: "),
                  [&] { conversations.push_back(readConversation(rows)); });
     }
     for (const auto& label : distinct(labels)) {
@@ -120,7 +126,7 @@ bool ConversationStore::readConversations(std::vector<ConversationData>& convers
 
 void ConversationStore::getConversationsWithoutUniqueLabel(
     std::vector<utils::ConversationName>& conversations) {
-  succeeds(Failure(3, "::getConversationsWithoutUniqueLabel: "), [&] {
+  succeeds(Failure(own(3), "::getConversationsWithoutUniqueLabel: "), [&] {
     Query rows(db_,
                "select A.GroupId, substr(A.Name, 4) from KGXTableIndex A left join Conversations B "
                "on B.GroupId = A.GroupId and B.Name = substr(A.Name, 4) "
@@ -133,7 +139,7 @@ void ConversationStore::getConversationsWithoutUniqueLabel(
 }
 
 bool ConversationStore::updateConversation(const ConversationData& data) {
-  return orElse(false, Failure(3, "::updateConversationData: "), [&] {
+  return orElse(false, Failure(own(3), "::updateConversationData: "), [&] {
     const auto rows =
         Query(db_,
               "update Conversations set AvailableMessageCount = @count, LatestOrderId = @orderId, "
@@ -156,7 +162,7 @@ bool ConversationStore::updateConversation(const ConversationData& data) {
 
 bool ConversationStore::updateConversationNextExpiry(std::uint32_t groupId, const std::string& name,
                                                      std::uint64_t time) {
-  return orElse(false, Failure(3, "::updateConversationNextExpiry: "), [&] {
+  return orElse(false, Failure(own(3), "::updateConversationNextExpiry: "), [&] {
     const auto rows = Query(db_,
                             "update Conversations set NextExpiry = @time "
                             "where GroupId = @groupId and Name = @name")
@@ -169,7 +175,7 @@ bool ConversationStore::updateConversationNextExpiry(std::uint32_t groupId, cons
 }
 
 bool ConversationStore::updateConversationTtl(std::uint32_t conversationId, std::uint64_t ttl) {
-  return orElse(false, Failure(3, "::updateConversationTtl: "), [&] {
+  return orElse(false, Failure(own(3), "::updateConversationTtl: "), [&] {
     const auto rows = Query(db_, "update Conversations set Ttl = @ttl where ConversationId = @id")
                           .bind("@ttl", ttl)
                           .bind("@id", conversationId)
@@ -185,11 +191,12 @@ std::uint64_t ConversationStore::getConversationNextExpiry(std::uint32_t groupId
 }
 
 std::optional<ConversationData> ConversationStore::getCombinedNextExpiry() {
-  return orElse(std::optional<ConversationData>(), Failure(3, "::getCombinedNextExpiry: "), [&] {
-    Query row(db_,
-              selectConversations + " where NextExpiry != @forever order by NextExpiry limit 1");
-    return firstRow(row.bind("@forever", forever), readConversation);
-  });
+  return orElse(
+      std::optional<ConversationData>(), Failure(own(3), "::getCombinedNextExpiry: "), [&] {
+        Query row(
+            db_, selectConversations + " where NextExpiry != @forever order by NextExpiry limit 1");
+        return firstRow(row.bind("@forever", forever), readConversation);
+      });
 }
 
 void ConversationStore::prv_deleteConversations(std::uint32_t groupId) {
@@ -198,7 +205,7 @@ void ConversationStore::prv_deleteConversations(std::uint32_t groupId) {
 
 bool ConversationStore::deleteConversations(std::uint32_t groupId,
                                             const std::optional<std::string>& name) {
-  return succeeds(Failure(3, "::deleteConversations: "), [&] {
+  return succeeds(Failure(own(3), "::deleteConversations: "), [&] {
     if (!name) return prv_deleteConversations(groupId);
     Query(db_, "delete from Conversations where GroupId = @groupId and Name = @name")
         .bind("@groupId", groupId)

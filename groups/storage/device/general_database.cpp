@@ -114,7 +114,7 @@ void GeneralDatabase::storeProfileSettings(const core::Profile& profile) {
     if (profile.protectedMessageExpiry) {
       prv_setSetting(ProtectedMessageExpiry, std::to_string(*profile.protectedMessageExpiry));
     } else {
-      succeeds(Failure(3, "::deleteSetting: "), [&] {
+      succeeds(Failure({3, "KGX::database::GeneralDatabase"}, "::deleteSetting: "), [&] {
         Query(db_, "delete from Settings where Key = @key")
             .bind("@key", ProtectedMessageExpiry)
             .run();

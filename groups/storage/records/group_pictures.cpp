@@ -158,6 +158,9 @@ std::optional<DatabaseManager::Comment> DatabaseManager::findLastCommentTimestam
                   const auto record = prv_getLatestRecord(
                       groupId, tables::pictureComments + std::to_string(timestamp));
                   if (!record || !record->time || !record->text() || record->text()->empty()) {
+                    YUL_LOG(6) << managerName
+                               << "::findLastCommentTimestamp: no comments found for groupId="
+                               << groupId << " pictureTimestamp=" << timestamp;
                     return {};
                   }
                   return Comment{record->time, *record->text(), getCreatorUri(groupId, *record)};
@@ -181,6 +184,9 @@ bool DatabaseManager::getChatPictureRecords(Records& records, std::uint32_t grou
         records.push_back(std::move(link));
       }
     }
+    YUL_LOG(6) << managerName << "::getChatPictureRecords: Found " << records.size()
+               << " pictures in groupId=" << groupId
+               << " conversation=" << utils::escape(conversation);
   });
 }
 

@@ -102,6 +102,7 @@ TEST_F(GroupRecords, TablesGetIdsOfTheirOwn) {
   EXPECT_THAT(db->getTable(group, "IM:chat")->getKeys(), ElementsAre("a", "b"));
   EXPECT_THAT(db->getTable(group, "IM:chat", 10)->getKeys(), ElementsAre("b"));
   EXPECT_EQ(db->getTable(group, "IM:chat")->getRecords({"b", "x"}).size(), 1u);
+  EXPECT_EQ(*db->getTable(group, "IM:chat")->findRecord("b")->text(), "2");
   EXPECT_TRUE(db->deleteGroupTable(group, "IM:chat"));
   EXPECT_EQ(db->getTableId(group, "IM:chat"), 0u);
   EXPECT_FALSE(db->getTable(group, "IM:chat"));
@@ -218,6 +219,7 @@ TEST_F(GroupRecords, MarksWhatIsUnread) {
   }
   EXPECT_TRUE(db->hasGroupListNotifications(group));
   EXPECT_FALSE(db->hasGroupPictureNotifications(group));
+  EXPECT_FALSE(db->hasGroupCalendarNotifications(group));
   EXPECT_TRUE(db->hasGroupNotifications(std::nullopt, "/COMMENT"));
   EXPECT_FALSE(db->hasGroupNotifications("kgxpim://groupList/", std::nullopt));  // no such key
 
@@ -226,6 +228,8 @@ TEST_F(GroupRecords, MarksWhatIsUnread) {
   EXPECT_EQ(db->getUnseenUpdatesContributorCount(group, shop, true), 4u);
   EXPECT_EQ(db->setUnseenUpdatesContributor(group, shop, false), 2u);
   EXPECT_EQ(db->setUnseenUpdatesContributor(group, shop, false), 0u);
+  EXPECT_FALSE(db->isNotificationUnseen(group, shop));
+  EXPECT_TRUE(db->isNotificationUnseen(group, shopping));
   EXPECT_EQ(db->getUnseenUpdatesContributorCount(0, "", false), 2u);
 
   db->markNotificationsSeen(group, shop, true, true);

@@ -11,6 +11,7 @@ using yul::db::Query;
 using yul::db::Sql;
 
 constexpr const char* logName = "KGX::database::SharedDatabase";
+constexpr Level own(int level) { return {level, logName}; }
 
 constexpr Sql selectGroups =
     "select Id, UniqueName, DisplayName, Description, Availability from Groups";
@@ -36,7 +37,7 @@ std::optional<data::Group> readFirst(Query& row, AccessInterface& db) {
 const yul::pin::Pin& SharedDatabase::localPin() const { return profile_.pin; }
 
 std::uint32_t SharedDatabase::getNumberOfGroups() {
-  return orElse(0u, Failure(2, "::getNumberOfGroups: failed;"), [&] {
+  return orElse(0u, Failure(own(2), "::getNumberOfGroups: failed;"), [&] {
     const auto count = Query(db_, "select count(*) from Groups").value<std::uint32_t>();
     YUL_LOG(6) << logName << "::getNumberOfGroups: found " << count << " groups";
     return count;
@@ -45,7 +46,7 @@ std::uint32_t SharedDatabase::getNumberOfGroups() {
 
 bool SharedDatabase::readGroupIds(std::vector<std::uint32_t>& ids) {
   ids.clear();
-  return succeeds(Failure(2, "::readGroupIds: failed: "), [&] {
+  return succeeds(Failure(own(2), "::readGroupIds: failed: "), [&] {
     for (Query rows(db_, "select Id from Groups"); rows.next();) rows >> ids.emplace_back();
     YUL_LOG(6) << logName << "::readGroupIds: Found " << ids.size() << " Groups";
   });
@@ -53,21 +54,23 @@ bool SharedDatabase::readGroupIds(std::vector<std::uint32_t>& ids) {
 
 bool SharedDatabase::readGroups(std::vector<data::Group>& groups) {
   groups.clear();
-  return succeeds(Failure(2, "::readGroups: failed: "), [&] {
+  return succeeds(Failure(own(2), "::readGroups: failed: "), [&] {
     Query rows(db_, selectGroups);
-    forEachRow(rows, Failure(2, "::readGroups: failed: "),
+    forEachRow(rows, Failure(own(2), "::readGroups: failed: "),
                [&] { groups.push_back(database::readGroup(rows, *this)); });
     YUL_LOG(6) << logName << "::readGroups: Found " << groups.size() << " Groups";
   });
 }
 
 std::optional<data::Group> SharedDatabase::readGroup(std::uint32_t groupId) {
-  return orElse(std::optional<data::Group>(), Failure(2, "::readGroup: Database error: "), [&] {
-    Query row(db_, selectGroups + " where Id = @id");
-    auto group = readFirst(row.bind("@id", groupId), *this);
-    if (!group) YUL_LOG(6) << logName << "::readGroup: No group found by id=" << groupId;
-    return group;
-  });
+  return orElse(std::optional<data::Group>(), Failure(own(2), "::readGroup: Database error: "),
+                [&] {
+                  Query row(db_, selectGroups + " where Id = @id");
+                  auto group = readFirst(row.bind("@id", groupId), *this);
+                  if (!group)
+                    YUL_LOG(6) << logName << "::readGroup: No group found by id=" << groupId;
+                  return group;
+                });
 }
 
 std::optional<data::Group> SharedDatabase::prv_readGroupByName(const std::string& uniqueName) {
@@ -77,7 +80,8 @@ std::optional<data::Group> SharedDatabase::prv_readGroupByName(const std::string
 
 std::optional<data::Group> SharedDatabase::readGroupByServerId(const std::string& serverGroupId) {
   return orElse(
-      std::optional<data::Group>(), Failure(2, "::readGroupByServerId: Database error: "), [&] {
+      std::optional<data::Group>(), Failure(own(2), "::readGroupByServerId: Database error: "),
+      [&] {
         // The name finds the table in each group: the key alone would look at every record.
         Query row(db_, selectGroups +
                            " where Id = (select R.GroupId from KGXTableIndex T join KGXRecords R"
@@ -95,7 +99,7 @@ std::optional<data::Group> SharedDatabase::readGroupByServerId(const std::string
 
 std::string SharedDatabase::readGroupDisplayName(std::uint32_t groupId) {
   return orElse(std::string(),
-                Failure(6, "::readGroup: Failed to look up name by id=", groupId, "; "), [&] {
+                Failure(own(6), "::readGroup: Failed to look up name by id=", groupId, "; "), [&] {
                   return Query(db_, "select DisplayName from Groups where Id = @id")
                       .bind("@id", groupId)
                       .value<std::string>();
@@ -112,7 +116,7 @@ bool SharedDatabase::updateGroup(std::uint32_t groupId, const GroupChanges& chan
     YUL_LOG(2) << logName << "::updateGroup: Must provide a field to update";
     return false;
   }
-  return succeeds(Failure(2, "::updateGroup: Error updating groupId=", groupId, ": "),
+  return succeeds(Failure(own(2), "::updateGroup: Error updating groupId=", groupId, ": "),
                   [&] { update.run(); });
 }
 

@@ -19,6 +19,7 @@ using yul::db::SqlText;
 
 constexpr const char* logName = "KGX::database::SharedDatabase";
 constexpr const char* tableLogName = "KGX::database::DatabaseGroupTable";
+constexpr Level own(int level) { return {level, logName}; }
 
 constexpr std::pair<std::string_view, std::uint32_t> fixedTables[] = {
     {tables::memberInfo, TableId::MemberInfo},
@@ -127,7 +128,7 @@ std::uint32_t SharedDatabase::getTableId(std::uint32_t groupId, std::string_view
 }
 
 bool SharedDatabase::tableExists(std::uint32_t groupId, const std::string& name) {
-  return orElse(false, Failure(6, "::tableExists: Error while looking up tableId: "),
+  return orElse(false, Failure(own(6), "::tableExists: Error while looking up tableId: "),
                 [&] { return prv_tableId(groupId, name) != 0; });
 }
 
@@ -198,7 +199,7 @@ std::optional<DatabaseGroupTable> SharedDatabase::getTable(std::uint32_t groupId
 bool SharedDatabase::findTablesLike(std::uint32_t groupId, const std::string& prefix,
                                     TableNames& tables) {
   tables.clear();
-  return succeeds(Failure(2, "::findTablesLike: error: "), [&] {
+  return succeeds(Failure(own(2), "::findTablesLike: error: "), [&] {
     Query rows(db_,
                "select Name, TableId from KGXTableIndex "
                "where GroupId = @groupId and Name like @name escape '\\'");
@@ -211,7 +212,7 @@ bool SharedDatabase::findTablesLike(std::uint32_t groupId, const std::string& pr
 }
 
 std::uint32_t SharedDatabase::getTableSize(std::uint32_t groupId, Table table) {
-  return orElse(0u, Failure(2, "::getTableSize: Error: "),
+  return orElse(0u, Failure(own(2), "::getTableSize: Error: "),
                 [&] { return prv_tableSize(groupId, table); });
 }
 
@@ -226,7 +227,7 @@ std::uint32_t SharedDatabase::prv_tableSize(std::uint32_t groupId, Table table) 
 }
 
 bool SharedDatabase::clearGroupTable(std::uint32_t groupId, Table table) {
-  return succeeds(Failure(2, "::clearGroupTable: Error: "), [&] {
+  return succeeds(Failure(own(2), "::clearGroupTable: Error: "), [&] {
     const std::uint32_t id = prv_tableId(groupId, table);
     if (!id) {
       YUL_LOG(5) << logName
@@ -242,7 +243,7 @@ bool SharedDatabase::clearGroupTable(std::uint32_t groupId, Table table) {
 
 bool SharedDatabase::deleteGroupTable(std::uint32_t groupId, Table table) {
   return succeeds(
-      Failure(2,
+      Failure(own(2),
               "::deleteGroupTable: Error deleting table from KGXTableIndex with "
               "groupId=",
               groupId, " Error: "),
@@ -271,7 +272,7 @@ void SharedDatabase::prv_deleteGroup(std::uint32_t groupId) {
 // Records
 
 bool SharedDatabase::hasRecord(std::uint32_t groupId, Table table, const std::string& key) {
-  return orElse(false, Failure(3, "::hasRecord: "), [&] {
+  return orElse(false, Failure(own(3), "::hasRecord: "), [&] {
     Query row(db_,
               "select 1 from KGXRecords "
               "where GroupId = @groupId and TableId = @tableId and Key = @key");
@@ -393,7 +394,7 @@ bool SharedDatabase::createRecord(std::uint32_t groupId, Table table, Record& re
       "@registrationId, @expiry, @key, @value)";
   const std::uint32_t id = prv_existingTable(groupId, table, "::createRecord: ");
   return id &&
-         succeeds(Failure(2, "::createRecord: Error creating record ", record,
+         succeeds(Failure(own(2), "::createRecord: Error creating record ", record,
                           " in database for groupId=", groupId, " and tableId=", id, " Error: "),
                   [&] { prv_writeRecord(insert, groupId, id, record); });
 }
