@@ -3,10 +3,13 @@
 #include "groups/common/text.h"
 #include "groups/media/pictures/gallery.h"
 #include "groups/media/pictures/picture_files.h"
+#include "groups/media/transfers/persisted_picture_transfer_manager.h"
+#include "groups/media/transfers/picture_transfer_manager.h"
 #include "groups/sync/sending/group_sync_sender.h"
 #include "runtime/text/files.h"
 #include "testing/groups_circle.h"
 #include "testing/pictures.h"
+#include "testing/sqlite.h"
 
 // What no user interface can ask for.
 namespace testing_support {
@@ -66,6 +69,36 @@ TEST(GroupMedia, AHostMovesThePicturesAndClearsThemFromItsMessageApp) {
   std::filesystem::rename(folder.parent_path(), old);
   pictures.files->relocatePhotos(old, circle.bob->transfers.options.directoryMode);
   EXPECT_FALSE(std::filesystem::is_empty(folder));
+}
+
+TEST(GroupMedia, TwoPicturesOfOneMomentDiffer) {
+  Circle circle(false);
+  auto& db = circle.ann->db;
+  const std::uint64_t now = utils::nowMs();
+  for (std::uint64_t time = now; time < now + 200; ++time)
+    db.createRecord(Circle::groupId, tables::pictures, {std::to_string(time), ""});
+  share(circle);
+  EXPECT_EQ(db.getTableSize(Circle::groupId, tables::pictures), 201u);
+}
+
+TEST(GroupMedia, APictureIsUploadedAgainWhenItsFileIdCannotBeStored) {
+  Circle circle(false);
+  share(circle);
+  auto& ann = circle.ann;
+  const auto upload = [&](const char* member) {
+    return column(ann->db.database(), std::string("select ") + member +
+                                          " from UnsentMessages where MessageType = 'CURL'");
+  };
+  const auto succeed = [&, id = std::stoul(upload("MessageId").at(0))] {
+    ann->transfers.onTransferEnded(id, {{Circle::groupId, 7}, {}}, 200, "17");
+  };
+  run(ann->db.database(),
+      "create trigger Refuse before insert on KGXRecords begin select raise(abort, 'no'); end");
+  succeed();
+  EXPECT_THAT(upload("State"), testing::ElementsAre("RemoteFail"));
+  run(ann->db.database(), "drop trigger Refuse");
+  succeed();
+  EXPECT_THAT(upload("State"), testing::IsEmpty());
 }
 
 TEST(GroupMedia, NoKeyOfAMemberNamesAFile) {

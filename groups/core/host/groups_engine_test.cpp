@@ -4,6 +4,7 @@
 
 #include "groups/core/group/group.h"
 #include "groups/core/ui/removed_element.h"
+#include "groups/media/appointments/upcoming_events.h"
 #include "runtime/io/async_loop.h"
 #include "testing/sqlite.h"
 #include "testing/story.h"
@@ -87,12 +88,15 @@ TEST_F(GroupsEngineTest, MapsUrisWhileItIsAskedTo) {
 
 TEST_F(GroupsEngineTest, ForgetsEverythingWithTheRegistration) {
   engine.ask(R"({"groupCreateNew":{"name":"Team"}})");
+  engine.ask(R"({"requestListAdd":{"type":"groupCalendarAppointment","id":"kgxpim://group/1",
+                 "elements":[{"start":4000000000,"end":4000003600,"subject":"x"}]}})");
   const auto folder = engine->groups.options.photosDirectory / "1";
   ASSERT_TRUE(exists(folder));
   engine->profile.resetKmxProfileAttributes();
   engine->hub.processProfileUpdates(core::ProfileChange::RegistrationId);
   EXPECT_THAT(engine.shown, testing::Contains(HasSubstr(R"({"listRemove":{"type":"group",)")));
   EXPECT_FALSE(exists(folder));
+  EXPECT_FALSE(engine->calendar.upcoming->forgetGroup(1));
   EXPECT_THAT(rows("select 1 from Groups union select 1 from KGXContacts union "
                    "select 1 from UnsentMessages"),
               IsEmpty());
