@@ -127,6 +127,7 @@ bool GroupLeaving::deleteGroup(const data::Group& group, bool send, bool removeF
   core_.db.listGroupMemberPins(group.id(), members, false);
   clearGroupFromUi(group);
   const bool isDeleted = core_.db.deleteGroup(group, send);
+  if (!isDeleted) core_.ui.sendList(ListKind::listAdd, group);  // it can be deleted again
   prv_deleteOutOfCoverageForMembers(std::move(members));
   core_.pictures.files->deleteGroupPictureFiles(group.id());
   owner_.icons->deleteCustomAvatars(group.id(), true);

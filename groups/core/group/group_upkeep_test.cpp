@@ -5,6 +5,8 @@
 #include "groups/core/group/group_repairs.h"
 #include "groups/core/group/group_versions.h"
 #include "groups/core/members/group_members.h"
+#include "groups/core/news/group_update_manager.h"
+#include "groups/core/news/notification_manager.h"
 #include "runtime/json/reader.h"
 #include "testing/groups_circle.h"
 #include "testing/pictures.h"
@@ -162,12 +164,57 @@ TEST_F(GroupUpkeep, AContactWithAnUnreadableColumnIsStillListed) {
   EXPECT_THAT(ann.shown.back(), HasSubstr(R"("displayName":"Eve")"));
 }
 
+// While the database refuses to change these rows of a table, named as old.
+struct Refusal {
+  Refusal(TestEngine& engine, const std::string& change, const std::string& rows = "1")
+      : db(engine->db.database()) {
+    run(db, "create trigger Refuse before " + change + " when " + rows +
+                " begin select raise(abort, 'no'); end");
+  }
+  ~Refusal() { run(db, "drop trigger Refuse"); }
+
+  yul::db::Database& db;
+};
+
+TEST_F(GroupUpkeep, WhatTheDatabaseRefusesToDeleteStaysWhole) {
+  ann.ask(R"({"groupListStartNew":{"groupUri":"kgxpim://group/1","name":"L"}})");
+  {
+    const Refusal metadata(ann, "delete on KGXTableIndex", "old.Name = '~Metadata:Lists:L'");
+    ann.ask(R"({"groupListDelete":{"groupListUri":"kgxpim://groupList/1-L"}})");
+    EXPECT_TRUE(ann->db.tableExists(groupId, "Lists:L"));
+  }
+  const Refusal all(ann, "delete on Groups");
+  ann.ask(R"({"groupDelete":{"groupUri":"kgxpim://group/1"}})");
+  EXPECT_THAT(ann.shown.back(), HasSubstr(R"({"listAdd":{"type":"group",)"));
+}
+
+TEST_F(GroupUpkeep, UnseenUpdatesAreCountedByTheMarksThatAreLeft) {
+  const auto unseen = [&] { return ann->notifications.getGlobalSplatCount(unread::updates); };
+  for (const char* list : {"L", "M"}) {
+    ann.ask(R"({"groupListStartNew":{"groupUri":"kgxpim://group/1","name":")" + std::string(list) +
+            "\"}}");
+    carry();
+    bob.ask(R"({"groupListItemCreateNew":{"groupListUri":"kgxpim://groupList/1-)" +
+            std::string(list) + R"(","itemName":"x","status":"Pending","priority":"Normal"}})");
+    carry();
+  }
+  ASSERT_EQ(unseen(), 2u);
+  {
+    const Refusal marks(ann, "delete on KGXRecords", "old.TableId = 5");
+    ann.ask(R"({"groupClearSplatList":{"listUri":"kgxpim://groupList/1-L"}})");
+    EXPECT_EQ(unseen(), 2u);
+  }
+  std::vector<data::GroupUpdateItem> items;
+  ann->updates.getUpdates(groupId, items);
+  const Refusal update(ann, "update on KGXRecords", "old.Key = '" + items.front().updateId + "'");
+  ann.ask(R"({"groupClearSplatUpdate":{}})");
+  EXPECT_EQ(unseen(), 1u);
+}
+
 TEST_F(GroupUpkeep, ACreationThatFailsHalfWayLeavesNothing) {
   for (const std::string table : {"KGXRecords", "Conversations"}) {
-    run(ann->db.database(), "create trigger refuse before insert on " + table +
-                                " begin select raise(abort, 'no'); end");
+    const Refusal refusal(ann, "insert on " + table);
     ann.ask(R"({"groupCreateNew":{"name":"Other"}})");
-    run(ann->db.database(), "drop trigger refuse");
     EXPECT_EQ(ann->db.getNumberOfGroups(), 1u) << table;
   }
 }

@@ -179,7 +179,7 @@ bool GroupUpdateManager::clearSplatUpdates(const std::optional<std::string>& gro
   }
 
   std::uint32_t total = 0;
-  bool found = false;
+  bool found = false, isStored = true;
   for (const auto& group : groups) {
     if (found || group.ignoreUpdatesForThisGroup()) continue;
     Updates items;
@@ -191,17 +191,20 @@ bool GroupUpdateManager::clearSplatUpdates(const std::optional<std::string>& gro
     }
     for (auto& item : items) {
       if (!std::exchange(item.isUnread, false)) continue;
-      if (!core_.db.updateGroupUpdateItem(group.id(), item))
-        return at.fail("failed to update record in database");
+      if (!core_.db.updateGroupUpdateItem(group.id(), item)) {
+        isStored = at.fail("failed to update record in database");
+        continue;
+      }
       core_.ui.sendList(ListKind::listChange, item, group.uri());
       if (raisesMarks(item))
         total += core_.db.setUnseenUpdatesContributor(group.id(), referenceOf(item), false);
     }
   }
   if (updateId && !found) return at.fail("failed to find update - ", *updateId);
-  groupUri || updateId ? core_.notifications.decrementGlobalSplatCount(unread::updates, total)
-                       : core_.notifications.removeGlobalSplat(unread::updates);
-  return true;
+  groupUri || updateId || !isStored
+      ? core_.notifications.decrementGlobalSplatCount(unread::updates, total)
+      : core_.notifications.removeGlobalSplat(unread::updates);
+  return isStored;
 }
 
 }  // namespace kgx::core

@@ -230,10 +230,10 @@ void NotificationManager::prv_sendUpcoming(const Group& group,
 
 bool NotificationManager::prv_removeNotification(const Group& group, const std::string& key,
                                                  bool isPrefix) {
-  if (const auto count = core_.db.getUnseenUpdatesContributorCount(group.id(), key, isPrefix))
-    decrementGlobalSplatCount(unread::updates, count);
+  const auto count = core_.db.getUnseenUpdatesContributorCount(group.id(), key, isPrefix);
   const auto anyEnding = isPrefix ? std::optional<std::string>("") : std::nullopt;
   if (!core_.db.deleteNotification(key, group.id(), anyEnding)) return false;
+  if (count) decrementGlobalSplatCount(unread::updates, count);
   removeGlobalSplat(unread::groups);
   return true;
 }

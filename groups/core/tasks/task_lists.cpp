@@ -114,9 +114,13 @@ bool TaskLists::deleteGroupTaskList(const List& list) {
                << " groupId=" << list.groupId;
     return false;
   };
-  if (!core_.db.deleteGroupTable(list.groupId, list.itemsTable())) return failed("for");
-  if (!core_.db.deleteGroupTable(list.groupId, tables::metadataOf(list.itemsTable())))
-    return failed("metadata");
+  {
+    yul::db::Transaction transaction(core_.db.database());
+    if (!core_.db.deleteGroupTable(list.groupId, list.itemsTable())) return failed("for");
+    if (!core_.db.deleteGroupTable(list.groupId, tables::metadataOf(list.itemsTable())))
+      return failed("metadata");
+    transaction.commit();
+  }
   core_.ui.sendEmptyList(data::GroupTaskItem::listType, list.uri());
   send(ListKind::listRemove, list);
   return true;
