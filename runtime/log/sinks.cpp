@@ -75,8 +75,9 @@ class RotatingFiles {
     if (autoFlush_) file_.flush();
     if (file_) {
       size_ += end - begin + prefix_.size() + 34;  // time stamp 29, level 1, "]: " 3, line feed 1
-    } else {
+    } else {  // the disk may be full, which somebody will want to know
       close();
+      toAndroidLog(level, begin, end);
     }
   }
 

@@ -146,6 +146,12 @@ TEST_F(SinksTest, WhatNoFileTakesGoesToTheSystemLog) {
   EXPECT_THAT(systemLog, ElementsAre("6 com.yul.kmx.core [2] log panic: can't remove " + base +
                                      ".0.txt: Is a directory"));
   EXPECT_THAT(content("core.txt"), testing::EndsWith("four\n"));
+
+  systemLog.clear();
+  std::filesystem::create_symlink("/dev/full", dir / "full.txt");
+  yul::log::useRotatingFiles(dir / "full", {}, {}, true);
+  YUL_LOG(4) << "five";
+  EXPECT_THAT(systemLog, ElementsAre("4 com.yul.kmx.core [4] five"));
 }
 
 TEST_F(SinksTest, TheConsoleShowsTheTimeAndTheLevel) {
