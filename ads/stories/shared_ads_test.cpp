@@ -55,6 +55,20 @@ TEST_F(SharedAdStory, AMessageStopsNamingAnAdThatWontCome) {
   EXPECT_THAT(adsSql(bob, "select 1 from SharedAds"), IsEmpty());
 }
 
+TEST_F(SharedAdStory, OneThatCantBeStoredIsShownAsFailed) {
+  startWithAds({ann, bob});
+  fetch(richAd("p1"));
+  bob.stop();
+  bob.sql(
+      "create trigger fault before insert on TextMessages begin select raise(abort, 'full'); end");
+  bob.start();
+  const auto him = "kmxpim://user/id/" + ann.sql("select UserId from Contacts").at(0);
+  ann.say(R"({"adSend":{"adId":"P_1","to":["$"]}})", him);
+  ann.seesIn("message", R"({"type":"SharedAd"})");
+  ann.seesIn("message", R"({"status":"Failed"})");
+  EXPECT_THAT(bob.list("conversation"), IsEmpty());
+}
+
 TEST_F(SharedAdStory, AMessageStopsNamingAnAdThatAKillHasCutOff) {
   startWithAds({ann, bob});
   fetch(richAd("p1"));

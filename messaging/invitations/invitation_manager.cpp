@@ -105,9 +105,11 @@ void InvitationManager::resendPendingInvitations() {
     return;
   }
   YUL_LOG(5) << *this << ": Resending " << invitations.size() << " pending Invitations";
-  for (const auto& invitation : invitations) {
+  for (auto& invitation : invitations) {
     if (invitation.direction == Invitation::Direction::Outbound) {
       prv_sendOverRelay(*invitation.pin, invitation, prv_newPayload(invitation));
+    } else if (invitation.encryptionKey.empty()) {  // the core ended while it was being accepted
+      acceptInvitation(invitation);
     } else {
       prv_sendAccept(invitation);
     }

@@ -14,6 +14,7 @@ using namespace std::chrono_literals;
 namespace {
 constexpr std::uint32_t batchSize = 10;  // older messages at a time, between other events
 constexpr auto pauseAfterError = 10s;
+constexpr std::int64_t postponement = 3600;  // of a message that can't expire, in seconds
 }  // namespace
 
 MessageExpiry::MessageExpiry(ConversationManager& owner,
@@ -53,39 +54,43 @@ void MessageExpiry::prv_schedule(std::chrono::milliseconds leastDelay) try {
   YUL_LOG(3) << owner_ << ": Couldn't schedule the next message to expire: " << e.what();
 }
 
+// One that can't expire lets the others go first. When not even that can be stored, all wait.
 void MessageExpiry::prv_onTimer(std::int64_t messageId) {
-  bool hasFailed = true;
+  bool isDone = false;
   yul::guarded(owner_, [&] {
     try {
       prv_expireMessage(messageId);
-      hasFailed = false;
+      isDone = true;
+    } catch (const data::not_found&) {
     } catch (const db_error& e) {
       YUL_LOG(2) << owner_ << ": Failed to load expired message: " << e.what();
     }
   });
-  prv_schedule(hasFailed ? pauseAfterError : 0ms);
+  isDone = isDone || data::succeeds([&] {
+             data::TextMessage::setExpiryTimestamp(core_.db, messageId, data::now() + postponement);
+           });
+  prv_schedule(isDone ? 0ms : pauseAfterError);
 }
 
 // While older messages remain it stays due, and comes again.
 void MessageExpiry::prv_expireMessage(std::int64_t messageId) {
   YUL_LOG(7) << owner_ << ": Expiring TextMessageId " << messageId;
-  auto message = ifFound([&] { return data::TextMessage::loadById(core_.db, messageId); });
-  if (!message) return;
-  auto conversation = Conversation::loadById(core_.db, message->conversationId, true);
-  message->removeOlderMessages(core_.db, conversation, batchSize);
-  const auto older = std::exchange(message->removedMessages, {});
+  auto message = data::TextMessage::loadById(core_.db, messageId);
+  auto conversation = Conversation::loadById(core_.db, message.conversationId, true);
+  message.removeOlderMessages(core_.db, conversation, batchSize);
+  const auto older = std::exchange(message.removedMessages, {});
   auto& removal = *owner_.removal;
   removal.releaseDroppedMessages(older);
 
   if (older.size() < batchSize) {
-    if (MessageRemoval::hasContentsRule(*message) &&
-        !removal.deleteMessageContents(*message, conversation.isHidden())) {
+    if (MessageRemoval::hasContentsRule(message) &&
+        !removal.deleteMessageContents(message, conversation.isHidden())) {
       throw db_error("Its contents remain");
     }
-    message->markExpired(core_.db);
+    message.markExpired(core_.db);
   }
   if (!conversation.isHidden()) {
-    owner_.publisher->publishMessage(conversation, *message, conversation.summaryChanged);
+    owner_.publisher->publishMessage(conversation, message, conversation.summaryChanged);
   }
   YUL_LOG(5) << owner_ << ": Removed " << older.size()
              << " old messages while expiring TextMessageId " << messageId;

@@ -138,7 +138,7 @@ void MessageRecall::receiveMessageRecallRequest(const EnvelopeIn&,
                                                 const data::Pin& from) try {
   const bool respond = request.responseRequested.value_or(true);
   const auto sender = knownUser(core_.db, from);
-  const auto message = ifFound([&] {
+  auto message = ifFound([&] {
     return TextMessage::loadInboundByExternalId(core_.db, request.messageId, request.convId,
                                                 sender);
   });
@@ -147,6 +147,8 @@ void MessageRecall::receiveMessageRecallRequest(const EnvelopeIn&,
                << (respond ? "; sending recall failed" : "");
   } else if (message->recallState == RecallState::Recalled) {
     YUL_LOG(5) << owner_ << ": Requested " << *message << " has already been recalled";
+    // The relay repeats the request when the core has ended before its answer.
+    owner_.removal->deleteMessageContents(*message, false);
   } else {
     auto changed = prv_setState(*message, RecallState::Recalled);
     prv_publish(changed, message->id);

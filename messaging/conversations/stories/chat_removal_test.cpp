@@ -53,6 +53,13 @@ TEST_F(Removing, ARecalledMessageGoesOnBothSidesButNotItsQuotes) {
   bob.seesIn("message", R"({"id":"2","recallStatus":"Recalled","message":" "})");
   for (Phone* phone : {&ann, &bob}) hasNoneOfIt(*phone);
 
+  // Bob's core has ended half-way through the first of two requests.
+  quote(ann, chat.own, "my words", "their quote");
+  gets(bob, "my words");
+  restartWith(bob, "update TextMessages set RecallState = 2, Content = ' ' where Ordinal = 3");
+  EXPECT_EQ(recall("3"), "Recalled");
+  hasNoneOfIt(bob);
+
   quote(bob, chat.other, "you said", "hello");
   gets(ann, "you said");
   EXPECT_EQ(recall("1"), "Recalled");
@@ -176,9 +183,12 @@ TEST_F(Removing, WhatHasExpiredWithAllBeforeItAlsoInAHiddenChat) {
   keepBackups(ann);
   stop(ann, hidden);
   isGone(ann, hidden);
+  // One whose sender is missing can't expire, and keeps nobody from it.
   restartWith(ann,
               "update TextMessages set ExpiryTimestamp = strftime('%s') + ConversationId"
-              " where Ordinal = 25");
+              " where Ordinal = 25;"
+              "update TextMessages set ExpiryTimestamp = 1, ParticipantId = 99"
+              " where Ordinal = 26 and ConversationId = 1");
   EXPECT_EQ(chatOf(ann.seesIn("message", R"({"id":"25","type":"Expired"})")), chat);
   EXPECT_EQ(contents(ann), (Texts{" ", "stays", " ", "stays"}));
   hasNoneOfIt(ann);

@@ -134,6 +134,23 @@ TEST_F(Invitations, ThatTheRelayNeverTookGoAtTheNextStart) {
   becomeContacts(ann, bob);
 }
 
+TEST_F(Invitations, ThatAreAcceptedUnaskedSurviveAKillOnTheWay) {
+  startAsStrangers({ann, bob});
+  bob.say(R"({"barcodeScreenState":{"state":"Visible","hash":"0123abcd"}})");
+  bob.settle();
+  server.intercept([&](const server::Packet& packet) {
+    return packet.from == bob.pin ? std::optional(server::Verdict{server::Fate::Lose})
+                                  : std::nullopt;
+  });
+  invite(ann, bob, "kmx:0123abcd2B000002hello");
+  bob.seesIn(pending, R"({"status":"Accepted"})");
+  bob.kill();
+  server.behave();
+  bob.sql("update Invitations set LocalPublicKey = null, EncryptionKey = null, Confirm = null");
+  bob.start();
+  becomeContacts(ann, bob);
+}
+
 TEST_F(Invitations, CanBeDeclinedCancelledAndIgnored) {
   startAsStrangers({ann, bob});
   const auto declined = invite(ann, bob);

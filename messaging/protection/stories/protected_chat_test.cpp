@@ -149,6 +149,19 @@ TEST_F(ProtectedChat, WhatTheRelayHasChangedIsRejectedAndNeverStored) {
   gets(bob, "pay 100");
 }
 
+TEST_F(ProtectedChat, ATextThatItsReaderCantStoreFailsAndGoesAgain) {
+  const auto chat = startWithKeys();
+  restartWith(bob,
+              "create trigger fault before insert on TextMessages"
+              " begin select raise(abort, 'full'); end");
+  const auto id = write(ann, chat, "fragile");
+  reaches(ann, id, "Failed");
+  restartWith(bob, "drop trigger fault");
+  ann.say(R"({"resendTextMessage":{"conversationUri":"$","id":"$"}})", chat, id);
+  gets(bob, "fragile");
+  reaches(ann, id, "Delivered");
+}
+
 TEST_F(ProtectedChat, APlainTextIsRefusedAndAPlainMessageWithoutAnIdEndsProtection) {
   startWithKeys();
   const std::string externalId = bob.list("conversation").at(0)["externalId"];

@@ -124,6 +124,7 @@ class TextMessage {
   bool deleteContents(MasterDb& db);
   void markDeleted(MasterDb& db);
   void markExpired(MasterDb& db);
+  static void setExpiryTimestamp(MasterDb& db, std::int64_t id, std::int64_t time);
   void setEphemeralMetaDataId(MasterDb& db, std::int64_t metaDataId);
   // Removes the oldest messages of its conversation, which come into removedMessages.
   void removeOlderMessages(MasterDb& db, Conversation& conversation, std::uint32_t limit = 10);

@@ -241,6 +241,13 @@ void TextMessage::markExpired(MasterDb& db) {
   type = Type::Expired;
 }
 
+void TextMessage::setExpiryTimestamp(MasterDb& db, std::int64_t id, std::int64_t time) {
+  Query(db, "update TextMessages set ExpiryTimestamp = @time where TextMessageId = @id")
+      .bind("@time", time)
+      .bind("@id", id)
+      .run();
+}
+
 void TextMessage::setEphemeralMetaDataId(MasterDb& db, std::int64_t metaDataId) {
   Query(db, "update TextMessages set EphemeralMetaDataId = @emdId where TextMessageId = @id")
       .bind("@emdId", metaDataId)
