@@ -4,7 +4,7 @@
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "runtime/text/utf.h"
-#include "store/query.h"
+#include "store/rows.h"
 
 namespace kmx::data {
 
@@ -231,7 +231,8 @@ Invitation Invitation::loadOutboundEmailByToken(MasterDb& db, const std::string&
 bool Invitation::prv_loadAll(Query& rows, MasterDb& db, std::vector<Invitation>& invitations) {
   invitations.clear();
   return succeeds(className, ": Error retrieving invitations: ", [&] {
-    while (rows.next()) invitations.push_back(prv_read(db, rows));
+    db::forEachRow(className, rows, invitations,
+                   [&] { invitations.push_back(prv_read(db, rows)); });
   });
 }
 

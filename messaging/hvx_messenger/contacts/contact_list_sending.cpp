@@ -9,6 +9,7 @@
 #include "store/people/contact.h"
 #include "store/people/contact_list_request.h"
 #include "store/profile/profile.h"
+#include "store/rows.h"
 
 namespace kmx::core {
 namespace {
@@ -69,11 +70,14 @@ std::unique_ptr<im::Contact> contactEntry(const data::Contact& contact, const Qu
 std::unique_ptr<im::Category> contents(db::MasterDb& db, const Queue& row) {
   auto categoryId = row.categoryId;
   std::unique_ptr<im::Contact> entry;
-  if (row.contactId) {
-    const auto contact = data::Contact::byId(db, *row.contactId);
-    categoryId = contact.categoryId;
-    entry = contactEntry(contact, row);
-  }
+  if (row.contactId) try {
+      const auto contact = data::Contact::byId(db, *row.contactId);
+      categoryId = contact.categoryId;
+      entry = contactEntry(contact, row);
+    } catch (const yul::db::db_error& error) {
+      if (!db::isAboutRecord(error)) throw;
+      throw unusable_row(error.what());
+    }
   if (!categoryId) throw unusable_row("no contactId or categoryId");
   try {
     const data::Category category(db, *categoryId);

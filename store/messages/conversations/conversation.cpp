@@ -6,7 +6,7 @@
 #include "runtime/text/utf.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
-#include "store/query.h"
+#include "store/rows.h"
 
 namespace kmx::data {
 
@@ -171,7 +171,8 @@ bool Conversation::loadAll(const ListRequest& request, std::vector<Conversation>
   conversations.clear();
   return succeeds(className, ": Error retrieving conversations: ", [&] {
     Query rows(request.db, baseSelect + " where C.UriId not null and C.ExternalId not null");
-    while (rows.next()) conversations.emplace_back(request.db).read(rows);
+    db::forEachRow(className, rows, conversations,
+                   [&] { conversations.emplace_back(request.db).read(rows); });
   });
 }
 
@@ -185,7 +186,8 @@ bool Conversation::loadProtectedConferences(MasterDb& db, const User& user,
                        " join Participants P on P.ConversationId = C.ConversationId"
                        " where P.UserId = @userId and C.Flags & 4 and C.Flags & 8");
     rows.bind("@userId", user.id);
-    while (rows.next()) conversations.emplace_back(db).read(rows);
+    db::forEachRow(className, rows, conversations,
+                   [&] { conversations.emplace_back(db).read(rows); });
   });
 }
 

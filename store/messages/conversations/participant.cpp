@@ -6,7 +6,7 @@
 #include "runtime/log/log.h"
 #include "store/messages/conversations/conversation.h"
 #include "store/messages/texts/text_message.h"
-#include "store/query.h"
+#include "store/rows.h"
 
 namespace kmx::data {
 
@@ -145,7 +145,8 @@ Participant::Participant(const ListRequest& request, const JsonReader& element)
     : Participant(prv_find(request, element)) {}
 
 void Participant::prv_append(MasterDb& db, Query& rows, std::vector<Participant>& participants) {
-  while (rows.next()) participants.push_back(prv_load(db, rows));
+  db::forEachRow(className, rows, participants,
+                 [&] { participants.push_back(prv_load(db, rows)); });
 }
 
 bool Participant::loadAll(const ListRequest& request, std::vector<Participant>& participants) {

@@ -4,7 +4,7 @@
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "store/apps/app.h"
-#include "store/query.h"
+#include "store/rows.h"
 
 namespace kmx::data {
 
@@ -106,7 +106,8 @@ bool RecentUpdate::loadAll(MasterDb& db, std::vector<RecentUpdate>& updates,
                        " where @contactId is null or R.ContactId = @contactId"
                        " order by R.RecentUpdateId");
     rows.bind("@contactId", contactId);
-    while (rows.next()) updates.emplace_back(RecentUpdate()).prv_read(rows);
+    db::forEachRow(className, rows, updates,
+                   [&] { updates.emplace_back(RecentUpdate()).prv_read(rows); });
   });
 }
 

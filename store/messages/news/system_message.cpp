@@ -3,7 +3,7 @@
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
-#include "store/query.h"
+#include "store/rows.h"
 
 namespace kmx::data {
 
@@ -55,7 +55,8 @@ SystemMessage::SystemMessage(const ListRequest& request, const JsonReader& eleme
 bool SystemMessage::loadAll(MasterDb& db, std::vector<SystemMessage>& messages) {
   return succeeds(className, ": Error retrieving SystemMessages: ", [&] {
     Query rows(db, baseSelect);
-    while (rows.next()) messages.emplace_back(SystemMessage()).prv_read(rows);
+    db::forEachRow(className, rows, messages,
+                   [&] { messages.emplace_back(SystemMessage()).prv_read(rows); });
   });
 }
 

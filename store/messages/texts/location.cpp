@@ -5,7 +5,7 @@
 
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
-#include "store/query.h"
+#include "store/rows.h"
 
 namespace kmx::data {
 
@@ -131,7 +131,8 @@ bool Location::loadAll(MasterDb& db, std::vector<Location>& locations) {
   locations.clear();
   return succeeds(className, ": Error retrieving Locations: ", [&] {
     Query rows(db, baseSelect);
-    while (rows.next()) locations.emplace_back(Location()).prv_read(rows);
+    db::forEachRow(className, rows, locations,
+                   [&] { locations.emplace_back(Location()).prv_read(rows); });
   });
 }
 

@@ -4,7 +4,7 @@
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "security/kp_crypto.h"
-#include "store/query.h"
+#include "store/rows.h"
 
 namespace kmx::data {
 
@@ -81,7 +81,8 @@ bool CallEvent::loadAll(const ListRequest& request, std::vector<CallEvent>& even
   events.clear();
   return succeeds("kmx::data::CallEvent", ": Error retrieving call events: ", [&] {
     Query rows(request.db, callSelect);
-    while (rows.next()) events.emplace_back(CallEvent()).prv_read(rows);
+    db::forEachRow("kmx::data::CallEvent", rows, events,
+                   [&] { events.emplace_back(CallEvent()).prv_read(rows); });
   });
 }
 
@@ -178,7 +179,8 @@ bool ConfInviteRequest::loadAll(const ListRequest& request,
   requests.clear();
   return succeeds("kmx::data::ConfInviteRequest", ": Error retrieving requests: ", [&] {
     Query rows(request.db, requestSelect + " order by R.ConfInviteRequestId");
-    while (rows.next()) requests.emplace_back(ConfInviteRequest()).prv_read(rows);
+    db::forEachRow("kmx::data::ConfInviteRequest", rows, requests,
+                   [&] { requests.emplace_back(ConfInviteRequest()).prv_read(rows); });
   });
 }
 

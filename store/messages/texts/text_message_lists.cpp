@@ -6,7 +6,7 @@
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "store/messages/texts/text_message.h"
-#include "store/query.h"
+#include "store/rows.h"
 
 namespace kmx::data {
 
@@ -22,7 +22,8 @@ constexpr std::string_view className = "kmx::data::TextMessage";
 void TextMessage::prv_load(Query& rows, std::vector<TextMessage>& messages) {
   const auto before = messages.size();
   try {
-    while (rows.next()) messages.emplace_back(TextMessage()).prv_read(rows);
+    db::forEachRow(className, rows, messages,
+                   [&] { messages.emplace_back(TextMessage()).prv_read(rows); });
   } catch (...) {
     messages.erase(messages.begin() + before, messages.end());
     throw;
