@@ -175,6 +175,45 @@ TEST_F(Registering, FromTheFileOfAnOldDevice) {
   EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2b000002 in 1 "));
 }
 
+TEST_F(Registering, ByAnEmailAddressOnceItsMailIsRead) {
+  const server::Account old{"2f000006", ann.registrationId, "an older identity", "Ann"};
+  server.enrol(old, {bob});
+  start({ann});
+  ann.logIn();
+  ann.stop();
+  ann.sql(  // nothing on this platform could read the server's mail
+      "update Profile set UserInitiatedSetup = 1, MigrationEmailAddress = 'Ann@Example.org',"
+      " MigrationEmailAuthToken = 'from the mail'");
+  messaging()->unanswered = {Message::EmailAuthenticationRequest};
+  ann.start();
+  ann.pass();
+
+  const auto proof =
+      messageIn<EmailAuthenticationRequest>(awaitSent(Message::EmailAuthenticationRequest));
+  const auto key = messaging()->deviceKey(ann.pin);
+  EXPECT_EQ(proof->encryptedAuthToken, "from the mail");
+  EXPECT_EQ(server::keys::decrypt(key, proof->encryptedEmailAddress), "ann@example.org");
+  messaging()->send(ann.pin,
+                    EmailAuthenticationResponse(proof->action, ResultCode::Ok,
+                                                proof->encryptedEmailAddress, proof->requestId, {},
+                                                server::keys::encrypt(key, old.pin), {}, {}));
+
+  const auto recovery =
+      messageIn<RecoveryRegistrationRequest>(awaitSent(Message::RecoveryRegistrationRequest));
+  RegistrationResponse answer(ResultCode::Ok, recovery->requestId, {}, {}, {}, {}, {}, {}, {});
+  answer.registrationId = ann.registrationId;
+  answer.encryptedRegistrationKey =
+      server::keys::encrypt(key, server::keys::registrationKey(ann.registrationId));
+  {
+    const auto service = messaging();
+    server.findAccount(ann.registrationId)->pin = ann.pin;
+    service->send(ann.pin, answer);
+  }
+  isSetUp(ann);
+  EXPECT_EQ(messageIn<DeviceSwitch>(awaitSent(Message::DeviceSwitch))->oldPin, old.pin);
+  EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2b000002 in 1 "));
+}
+
 TEST_F(Registering, WhatTheUserGetsWrongStartsItAnew) {
   messaging()->emailAddresses = {"ann@example.org"};
   start({ann});

@@ -113,6 +113,28 @@ TEST_F(Conferring, WhoeverMissedALeaveIsToldAgain) {
   notes(bob, "ConfUserJoined", dan);
 }
 
+TEST_F(Conferring, WhoHasLeftComesBackUnlessHeHasBlockedIt) {
+  startAsContacts({ann, bob, cat});
+  startConference();
+  const auto leave = [&](const char* action) {
+    stop(cat, atCat, action);
+    for (Phone* phone : {&ann, &bob}) notes(*phone, "ConfUserLeft", cat);
+  };
+  leave("Remove");
+  invite(ann, atAnn, cat);
+  notes(bob, "ConfUserJoined", cat);
+  atCat = joins(cat);
+  reaches(cat, write(cat, atCat, "back again"), "Delivered");
+  for (Phone* phone : {&ann, &bob}) gets(*phone, "back again");
+
+  leave("Block");
+  invite(ann, atAnn, cat);
+  notes(bob, "ConfUserJoined", cat);
+  write(ann, atAnn, "cat?");
+  for (Phone* phone : {&ann, &bob}) notes(*phone, "ConfUserLeft", cat);
+  EXPECT_THAT(cat.list("conversation"), testing::IsEmpty());
+}
+
 TEST_F(Conferring, AChatGrowsIntoOneWithoutAnOwner) {
   startAsContacts({ann, bob, cat});
   const auto chat = talk(ann, bob);
