@@ -1,3 +1,4 @@
+#include "protocol/contacts/notifications.h"
 #include "testing/chat_story.h"
 
 namespace {
@@ -127,6 +128,16 @@ TEST_F(Writing, APingASubjectALocationAndASticker) {
   bob.seesIn("location", R"({"latitude":"43.5","longitude":"-80.5","name":"Home"})");
   bob.seesIn("message", R"({"type":"Location"})");
   reaches(ann, "4", "Delivered");
+  const auto sent = server.awaitPacket([](const server::Packet& packet) {
+    using Notification = yul::yul_im::NotificationDataBlob;
+    return server::carries(packet, Type::NotificationDataBlob) &&
+           server::messageIn<Notification>(packet)->sharedLocation;
+  });
+  const auto time = std::stoi(bob.sql("select Timestamp from TextMessages where Type = 13").at(0));
+  server.deliver(
+      bob.pin,
+      {.from = ann.pin, .contentType = sent.contentType, .data = sent.data, .timestamp = time});
+  bob.awaitLog("Discarding duplicate location");
 
   Texts stickers;
   eventually("Ann's stickers", [&] {

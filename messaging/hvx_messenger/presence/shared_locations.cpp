@@ -103,9 +103,14 @@ void SharedLocations::receiveSharedLocation(const EnvelopeIn& envelope,
 
   auto& conversations = core_.conversations;
   yul::db::Transaction transaction(core_.db.database());
-  const auto location = data::Location::insert(core_.db, fields);
   std::unique_ptr<data::Participant> party;
   auto chat = chatOf(core_.db, message.convId, from.user, party);
+  // It has no id by which one could know it again when the relay repeats itself.
+  if (data::Location::wasSent(core_.db, fields, party->id, envelope.timestamp)) {
+    YUL_LOG(4) << owner_ << ": Discarding duplicate location from " << from;
+    return;
+  }
+  const auto location = data::Location::insert(core_.db, fields);
   data::TextMessage text(core_.db, chat, *party, data::TextMessage::Type::Location,
                          {.foreignId = location.id, .timestamp = envelope.timestamp});
   const auto timed = conversations.receiving->addEphemeralMetaData(text, envelope);

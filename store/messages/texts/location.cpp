@@ -136,6 +136,19 @@ bool Location::loadAll(MasterDb& db, std::vector<Location>& locations) {
   });
 }
 
+bool Location::wasSent(MasterDb& db, const Fields& fields, std::int64_t participantId,
+                       std::int64_t timestamp) {
+  return Query(db,
+               "select 1 from Locations L join TextMessages TM on TM.LocationId = L.LocationId"
+               " where L.Latitude = @latitude and L.Longitude = @longitude"
+               " and TM.ParticipantId = @participantId and TM.Timestamp = @timestamp")
+      .bind("@latitude", fields.latitude)
+      .bind("@longitude", fields.longitude)
+      .bind("@participantId", participantId)
+      .bind("@timestamp", timestamp)
+      .next();
+}
+
 bool Location::loadIdsByConversation(MasterDb& db, std::int64_t conversationId,
                                      std::vector<std::int64_t>& ids) {
   return succeeds([&] {

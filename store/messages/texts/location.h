@@ -30,6 +30,9 @@ struct Location {
   static bool loadAll(const ListRequest& request, std::vector<Location>& locations) {
     return loadAll(request.db, locations);
   }
+  // Whether a participant has sent this one at that time.
+  static bool wasSent(MasterDb& db, const Fields& fields, std::int64_t participantId,
+                      std::int64_t timestamp);
   static bool loadIdsByConversation(MasterDb& db, std::int64_t conversationId,
                                     std::vector<std::int64_t>& ids);
 
