@@ -147,7 +147,7 @@ void MessageRecall::receiveMessageRecallRequest(const EnvelopeIn&,
                << (respond ? "; sending recall failed" : "");
   } else if (message->recallState == RecallState::Recalled) {
     YUL_LOG(5) << owner_ << ": Requested " << *message << " has already been recalled";
-    // The relay repeats the request when the core has ended before its answer.
+    // Unless the core has ended half-way, there are none; the relay repeats the request then.
     owner_.removal->deleteMessageContents(*message, false);
   } else {
     auto changed = prv_setState(*message, RecallState::Recalled);
@@ -165,12 +165,13 @@ void MessageRecall::receiveMessageRecallResponse(const EnvelopeIn&,
                                                  const data::Pin& from) try {
   const auto state = response.wasRecalled ? RecallState::Recalled : RecallState::Failed;
   const auto sender = knownUser(core_.db, from);
-  const auto message =
+  auto message =
       TextMessage::loadOutboundByExternalId(core_.db, response.messageId, &sender, response.convId);
   if (!message.recallState) {
     YUL_LOG(4) << owner_ << ": Ignoring " << response << "; message was not requested for recall";
   } else if (message.recallState == RecallState::Recalled || message.recallState == state) {
     YUL_LOG(5) << owner_ << ": No change required to the recall state for " << message;
+    if (response.wasRecalled) owner_.removal->deleteMessageContents(message, false);
   } else {
     auto changed = prv_setState(message, state);
     prv_publish(changed, message.id);

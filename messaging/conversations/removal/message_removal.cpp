@@ -86,9 +86,10 @@ bool MessageRemoval::deleteMessageContents(TextMessage& message, bool quiet) try
   return false;
 }
 
+// In this order no kill leaves contents behind that are shown as deleted.
 void MessageRemoval::prv_markMessageDeleted(TextMessage& message) try {
-  message.markDeleted(core_.db);
   deleteMessageContents(message, false);
+  message.markDeleted(core_.db);
   owner_.publisher->republish(message);
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Failed to mark message as deleted: " << e.what();

@@ -128,6 +128,19 @@ TEST_F(Removing, WithBackupsAChatIsOnlyHidden) {
   EXPECT_EQ(contents(bob), Texts{});
 }
 
+TEST_F(Removing, ATextThatWaitsInAHiddenChatFails) {
+  startAsContacts({ann});
+  keepBackups(ann);
+  const auto chat = startChat(ann, bob);
+  server.stopRelay();
+  write(ann, chat, "too late");
+  stop(ann, chat);
+  isGone(ann, chat);
+  ann.restart();
+  ann.settle();
+  EXPECT_EQ(ann.sql("select Content, State from TextMessages"), Texts{"too late|1"});
+}
+
 TEST_F(Removing, ShreddingTakesOnesOwnWordsFromTheOther) {
   startAsContacts({ann, bob});
   const auto chat = talkAndQuote(bob);

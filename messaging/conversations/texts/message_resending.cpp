@@ -89,7 +89,16 @@ void MessageResending::resendPendingMessages() {
     } catch (const db_error& e) {
       YUL_LOG(3) << owner_ << ": Can't load conversationId=" << message.conversationId << ": "
                  << e.what() << "; " << message << " will not be resent";
+      if (dynamic_cast<const data::not_found*>(&e)) prv_giveUp(message);
     }
+  }
+}
+
+// The user has hidden its chat; otherwise it would be tried at every start.
+void MessageResending::prv_giveUp(const TextMessage& message) {
+  std::vector<Participant> participants;
+  if (Participant::loadResendable(core_.db, message.id, MessageState::Pending, participants)) {
+    updateRecipientStates(message.id, participants, MessageState::Failed);
   }
 }
 

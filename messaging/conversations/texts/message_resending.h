@@ -40,6 +40,7 @@ class MessageResending : public yul::Concern<ConversationManager> {
 
  private:
   void prv_takeBackUnconfirmed();
+  void prv_giveUp(const data::TextMessage& message);
   bool prv_mayResend(const data::TextMessage& message, std::optional<std::int32_t> state) const;
   void prv_resend(data::TextMessage& message, data::Conversation& conversation,
                   const std::vector<data::Participant>& participants);

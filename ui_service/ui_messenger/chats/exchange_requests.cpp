@@ -50,16 +50,20 @@ bool markEphemeral(const UiMessenger& self, const Core& core, EphemeralMetaData&
                << message;
     return false;
   }
-  const bool wasViewed = metaData.isViewed, hadScreenshot = metaData.hasScreenshot;
-  metaData.update(core.db, element.getOptionalBool("viewed"), element.getOptionalBool("hidden"),
-                  element.getOptionalBool("screenshot"));
-
-  const bool isNewlyViewed = metaData.isViewed != wasViewed;
+  // The contents go first: they must not outlast a kill or a failure, for they go only once.
+  const auto viewed = element.getOptionalBool("viewed");
+  const bool isNewlyViewed = viewed.value_or(false) && !metaData.isViewed;
   if (isNewlyViewed) {
     YUL_LOG(5) << self << ": User has viewed the ephemeral message; clearing contents of "
                << message;
-    core.conversations.removal->deleteMessageContents(message, true);
+    if (!core.conversations.removal->deleteMessageContents(message, true)) {
+      throw DbError("The contents of a viewed message remain");
+    }
   }
+  const bool hadScreenshot = metaData.hasScreenshot;
+  metaData.update(core.db, viewed, element.getOptionalBool("hidden"),
+                  element.getOptionalBool("screenshot"));
+
   if ((isNewlyViewed || metaData.hasScreenshot != hadScreenshot) &&
       message.type != data::TextMessage::Type::Broadcast) {
     data::User sender(core.db, message.senderUserId);
