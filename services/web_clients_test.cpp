@@ -344,10 +344,13 @@ TEST_P(Failures, LeaveNothingOutstanding) {
       {{.raw = "", .then = Then::Close}, c.outcomes.temporary},
       {{.raw = "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n{}", .then = Then::Close},
        c.outcomes.temporary},
+      {{.raw = "HTTP/1.1 200 OK\r\n\r\n" + std::string(5 << 20, ' '), .then = Then::Close},
+       c.outcomes.temporary},  // more than any of them takes
       {jsonReply(R"({"unexpected":true})"), c.outcomes.wrongShape},
   };
   for (const auto& [failure, expected] : failures) {
-    SCOPED_TRACE(testing::Message() << failure.status << ' ' << failure.raw.value_or("whole"));
+    SCOPED_TRACE(testing::Message()
+                 << failure.status << ' ' << failure.raw.value_or("whole").substr(0, 60));
     Clients clients(server);
     server.script(c.request, failure, Server::always);
     server.forget();
