@@ -11,6 +11,7 @@
 #include "runtime/db/executor.h"
 #include "runtime/db/function.h"
 #include "runtime/db/replacement.h"
+#include "runtime/db/sqlite3.h"
 #include "runtime/guarded.h"
 #include "runtime/log/log.h"
 #include "runtime/os/scoped_timer.h"
@@ -379,9 +380,12 @@ void Database::onTransactionComplete(std::function<void(bool)> function) {
   completionCallbacks_.push_back(std::move(function));
 }
 
+// Until the end its pages stay in memory. Otherwise each statement would read them anew, and those
+// that changed would go to the file one by one, with a wait for the disk each time.
 void Database::prv_begin() {
   Executor(*beginStatement_).run();
   hasBegun_ = true;
+  onTransactionComplete([cache = std::make_shared<LargeCache>()](bool) {});
 }
 
 void Database::prv_commit() {

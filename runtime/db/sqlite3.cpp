@@ -75,8 +75,18 @@ void Sqlite3::setSoftHeapLimit(std::int64_t bytes) {
 
 std::int64_t Sqlite3::softHeapLimit() const { return sqlite3_soft_heap_limit64(-1); }
 
-LargeCache::LargeCache() : usualLimit_(sqlite3_soft_heap_limit64(largeHeapLimitBytes)) {}
-LargeCache::~LargeCache() { sqlite3_soft_heap_limit64(usualLimit_); }
+namespace {
+int largeCaches = 0;  // they may end in any order
+std::int64_t usualLimit = 0;
+}  // namespace
+
+LargeCache::LargeCache() {
+  if (!largeCaches++) usualLimit = sqlite3_soft_heap_limit64(largeHeapLimitBytes);
+}
+
+LargeCache::~LargeCache() {
+  if (!--largeCaches) sqlite3_soft_heap_limit64(usualLimit);
+}
 
 void Sqlite3::yul_sqlite_log(void*, int code, const char* message) {
   YUL_LOG(7) << "yul::db::Sqlite3::yul_sqlite_log: " << message << " (code=" << code << ")";

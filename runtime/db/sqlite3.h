@@ -44,17 +44,15 @@ class Sqlite3 {
 
 std::ostream& operator<<(std::ostream& out, const Sqlite3&);
 
-// While it lives, the library may keep a few thousand kilobytes of pages in memory: for statements
-// that go through much of a database, and would read the same pages again and again.
+// While one lives, the library may keep a few thousand kilobytes of pages in memory: for statements
+// that go through much of a database, and would read the same pages again and again. Every
+// transaction has one.
 class LargeCache {
  public:
   LargeCache();
   ~LargeCache();
   LargeCache(const LargeCache&) = delete;
   LargeCache& operator=(const LargeCache&) = delete;
-
- private:
-  const std::int64_t usualLimit_;
 };
 
 }  // namespace yul::db

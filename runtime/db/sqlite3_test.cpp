@@ -7,6 +7,7 @@
 #include "runtime/db/database.h"
 #include "runtime/db/errors.h"
 #include "runtime/db/statement.h"
+#include "runtime/db/transaction.h"
 #include "testing/captured_log.h"
 
 namespace yul::db {
@@ -42,6 +43,11 @@ TEST(Sqlite3, IsSetUpOnceAtATime) {
                 "yul::db::db_error: sqlite3 temp dir already set");
 
       Database database(library, ":memory:", Database::Settings());
+      {
+        const Transaction transaction(database);
+        EXPECT_GT(library.softHeapLimit(), 1'000'000);
+      }
+      EXPECT_EQ(library.softHeapLimit(), 65536);
       log.clear();
       EXPECT_THROW(Statement(database, "nonsense"), db_error);
       EXPECT_EQ(log.text().find("yul::db::Sqlite3::yul_sqlite_log: near \"nonsense\": syntax error "
