@@ -88,6 +88,7 @@ bool TextMessage::loadByPictureTransfer(MasterDb& db, std::vector<TextMessage>& 
                                         std::int64_t pictureTransferId,
                                         std::optional<std::int64_t> exceptedMessage) {
   return succeeds([&] {
+    // The '+' keeps SQLite from going through all messages to have them in this order.
     Query rows(db, baseSelect +
                        " where TM.PictureTransferId in (select PictureTransferId"
                        " from PictureTransfers where PictureTransferId = @id union"
@@ -95,7 +96,7 @@ bool TextMessage::loadByPictureTransfer(MasterDb& db, std::vector<TextMessage>& 
                        " join PictureTransfers B on B.GroupId = A.GroupId"
                        " where A.PictureTransferId = @id)"
                        " and (@excepted is null or TM.TextMessageId != @excepted)"
-                       " order by TM.TextMessageId");
+                       " order by +TM.TextMessageId");
     prv_load(rows.bind("@id", pictureTransferId).bind("@excepted", exceptedMessage), messages);
   });
 }

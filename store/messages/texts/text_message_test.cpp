@@ -694,6 +694,17 @@ TEST_F(Growth, DependsOnWhatIsShown) {
   EXPECT_LT(steps([&] { EXPECT_TRUE(Conversation::remove(db, direct.id, users)); }), 2000);
 }
 
+TEST_F(Growth, AnAnalysisOfFewMessagesMisleadsNoLookUp) {
+  fill(3);
+  db->database().analyze();
+  const auto scans = db.scans();
+  std::vector<TextMessage> messages;
+  EXPECT_TRUE(TextMessage::loadByPictureTransfer(db, messages, 1));
+  EXPECT_TRUE(TextMessage::loadByFileTransfer(db, messages, 1));
+  EXPECT_TRUE(TextMessage::loadForResend(db, TextMessage::State::Pending, messages));
+  EXPECT_EQ(db.scans(), scans);
+}
+
 TEST_F(Growth, NothingIsLeftOfARemovedChat) {
   fill(1200);
   const CallEvent event(db, member(1), CallEvent::EventType::Missed, CallEvent::CallType::Voice,
