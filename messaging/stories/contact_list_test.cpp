@@ -158,6 +158,28 @@ TEST_F(ContactLists, KeyExchangesThatCrossEndWithOneKey) {
   bob.seesIn("location", R"({"latitude":"48.85"})");
 }
 
+TEST_F(ContactLists, AKeyExchangeWhoseAnswerWasLostIsMadeUpForWhenAPlaceCantBeRead) {
+  ann.setUp();
+  bob.setUp({ann});
+  start({ann, bob});
+  server.intercept([&](const server::Packet& packet) {
+    const bool isLost = packet.from == bob.pin && carries(packet, Message::ContactKeyExchange);
+    return isLost ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
+  });
+  change([&](auto& book) { book.put({bob.pin, bob.registrationId, "Bob"}); });
+  awaitSent(Message::ContactKeyExchange, 2);
+  server.behave();
+
+  bob.say(
+      R"({"requestListAdd":{"type":"location","elements":[{"uiId":"here","latitude":"48.85","longitude":"2.35"}]}})");
+  const auto chat = startChat(bob, ann);
+  bob.say(R"({"locationSend":{"uiId":"here","to":["$"]}})", chat);
+  bob.seesIn("message", R"({"status":"Failed"})");
+  ann.awaitLog("Created new encryption key");
+  bob.say(R"({"locationSend":{"uiId":"here","to":["$"]}})", chat);
+  ann.seesIn("location", R"({"latitude":"48.85"})");
+}
+
 TEST_F(ContactLists, AskingForTheVersionFindsWhatWasMissed) {
   ann.setUp();
   change([&](auto& book) { book.put({bob.pin, bob.registrationId, "Bob"}); }, false);

@@ -62,7 +62,13 @@ std::unique_ptr<Location> encryptFor(const data::User& user, const data::Locatio
   }
   std::optional<std::string> key;
   try {
-    key = core.hvxMessenger.contactKeys->keyOf(data::Contact(core.db, user).encryptedEncryptionKey);
+    const data::Contact contact(core.db, user);
+    try {
+      key = core.hvxMessenger.contactKeys->keyOf(contact.encryptedEncryptionKey);
+    } catch (const yul::crypto::crypto_error&) {
+      core.hvxMessenger.contactKeys->sendContactKeyExchange(contact);  // for the next time
+      throw;
+    }
     return wireLocation(place, *key, core.db.crypto());
   } catch (const db_error& e) {
     YUL_LOG(2) << manager << unable << user << ": " << e.what();

@@ -125,6 +125,8 @@ void SharedLocations::receiveSharedLocation(const EnvelopeIn& envelope,
 } catch (const yul::crypto::crypto_error& error) {
   YUL_LOG(2) << owner_ << unable << from
              << "; failed to decrypt location coordinates: " << error.what();
+  // The answer to the last exchange was lost: the two have different keys, or one has none.
+  owner_.contactKeys->sendContactKeyExchange(from);
   throw hvx::not_delivered(error.what());
 } catch (const Conversation::blocked& error) {
   throw hvx::not_delivered(error.what());
