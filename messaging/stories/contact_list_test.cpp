@@ -45,8 +45,14 @@ TEST_F(ContactLists, ChangesMadeOfflineReachTheServer) {
   ann.settle();
   ann.kill();
 
+  // They don't wait for the answer to another request.
+  server.intercept([](const auto& packet) {
+    const bool isHeld = carries(packet, Message::UserProfileResponse);
+    return isHeld ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
+  });
   server.startRelay();
   ann.start();
+  awaitSent(Message::UserProfileResponse);
   ann.pass();
   EXPECT_THAT(inStep(ann),
               ElementsAre("1 Contacts", "2 Work", "2b000002 in 2 ", "2c000003 in 1 Kitty"));

@@ -94,12 +94,11 @@ void OutstandingRequests::clearOutstandingRequests(bool force, Clock::time_point
     forgetType(type);
   }
 
-  // What an earlier run has sent.
-  if (outstanding_.empty()) {
-    if (const auto row = ContactListRequest::loadNextSent(core_.db)) {
-      YUL_LOG(4) << owner_ << ": Found outstanding " << *row << "; clearing requestId";
-      ContactListRequest::clearRequestId(core_.db, *row->requestId);
-    }
+  // What an earlier run has sent. Another request may be on its way already.
+  if (const auto row = ContactListRequest::loadNextSent(core_.db);
+      row && !typeOf(*row->requestId)) {
+    YUL_LOG(4) << owner_ << ": Found outstanding " << *row << "; clearing requestId";
+    ContactListRequest::clearRequestId(core_.db, *row->requestId);
   }
   owner_.keyNegotiation->clear(force, now);
 }
