@@ -194,6 +194,15 @@ TEST_F(ChannelChat, AnInvitationIsAcceptedBySubscribing) {
   subscribe(bob, news);
   bob.sees(R"({"channelSubscribeError":{"error":"GeneralFailure"}})");
 
+  // One that isn't stored doesn't count as delivered.
+  restartWith(bob,
+              "create trigger fault before insert on ChannelInvitations"
+              " begin select raise(abort, 'refused'); end");
+  invite({&bob});
+  ann.seesIn("message", R"({"status":"Failed"})");
+  restartWith(bob, "drop trigger fault");
+  ann.forget();
+
   invite({&bob});
   const std::string id =
       ann.seesIn("channelInvitation", R"({"incoming":false,"status":"Pending"})")["id"];

@@ -5,6 +5,7 @@
 #include "runtime/log/log.h"
 #include "store/people/user.h"
 #include "store/query.h"
+#include "store/rows.h"
 
 namespace kmx::data {
 
@@ -224,9 +225,16 @@ std::optional<BlockedUserRequest> BlockedUserRequest::loadOldest(MasterDb& db) {
             " from BlockedUserRequests order by BlockedUserRequestId limit 1");
   if (!row.next()) return std::nullopt;
   BlockedUserRequest request;
-  row >> request.id >> request.registrationId >> request.pin >> request.displayName >>
-      request.unblock;
-  return request;
+  row >> request.id;
+  try {
+    row >> request.registrationId >> request.pin >> request.displayName >> request.unblock;
+    return request;
+  } catch (const yul::db::db_error& error) {
+    if (!db::isAboutRecord(error)) throw;
+    YUL_LOG(2) << className << ": Removing a bad request: " << error.what();
+  }
+  remove(db, request.id);
+  return loadOldest(db);
 }
 
 void BlockedUserRequest::remove(MasterDb& db, std::int64_t id) {

@@ -218,6 +218,7 @@ TEST_F(People, BlockingAllMatchesEveryType) {
   EXPECT_TRUE(UserBlockedItem::exists(db, peer.uri(), Type::RecentUpdateDisplayName));
   EXPECT_FALSE(UserBlockedItem::exists(db, UserUri(), Type::All));
 
+  db.run("insert into BlockedUserRequests values (-1, 5, 'no PIN', '', 0)");  // goes unsent
   const auto request = *BlockedUserRequest::loadOldest(db);
   EXPECT_EQ(request.displayName, "Peer");
   EXPECT_FALSE(request.unblock);

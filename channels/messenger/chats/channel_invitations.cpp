@@ -6,6 +6,7 @@
 #include "channels/steps.h"
 #include "channels/store/channel.h"
 #include "channels/store/channel_invitation.h"
+#include "messaging/conversations/common.h"
 #include "messaging/conversations/publisher.h"
 #include "messaging/conversations/texts/sending.h"
 #include "ports/relay/yul_im_sender.h"
@@ -164,10 +165,13 @@ void ChannelInvitations::receiveChannelInvitation(const core::EnvelopeIn&,
   }
   auto& db = core_.db;
   Transaction transaction(db.database());
-  auto record =
-      ChannelInvitation::create(db, message.channelId, message.invitationId, message.caption, true);
   std::unique_ptr<Participant> sender;
   auto chat = Conversation::getOrCreateContactChat(db, from.user, message.conversationId, sender);
+  if (TextMessage::exists(db, message.invitationId, chat.id, sender->id)) {
+    return core::chat::logDuplicate(core_.conversations, message.invitationId, chat, *sender);
+  }
+  auto record =
+      ChannelInvitation::create(db, message.channelId, message.invitationId, message.caption, true);
   TextMessage text(db, chat, *sender, TextMessage::Type::ChannelInvitation,
                    {.content = "Channel invitation received",
                     .foreignId = record.id,
@@ -188,6 +192,7 @@ void ChannelInvitations::receiveChannelInvitation(const core::EnvelopeIn&,
 } catch (const db_error& e) {
   YUL_LOG(2) << messengerName << ": Can't record incoming channel invitation channelId="
              << inQuotes(message.channelId) << " from contact=" << from.user << ": " << e.what();
+  throw hvx::not_delivered(e.what());  // or its sender would be shown that it was
 }
 
 void ChannelInvitations::acceptChannelInvitations(const std::string& channelId) {
