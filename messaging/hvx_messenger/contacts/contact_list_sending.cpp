@@ -70,7 +70,8 @@ std::unique_ptr<im::Contact> contactEntry(const data::Contact& contact, const Qu
 std::unique_ptr<im::Category> contents(db::MasterDb& db, const Queue& row) {
   auto categoryId = row.categoryId;
   std::unique_ptr<im::Contact> entry;
-  if (row.contactId) try {
+  if (row.contactId) {
+    try {
       const auto contact = data::Contact::byId(db, *row.contactId);
       categoryId = contact.categoryId;
       entry = contactEntry(contact, row);
@@ -78,6 +79,7 @@ std::unique_ptr<im::Category> contents(db::MasterDb& db, const Queue& row) {
       if (!db::isAboutRecord(error)) throw;
       throw unusable_row(error.what());
     }
+  }
   if (!categoryId) throw unusable_row("no contactId or categoryId");
   try {
     const data::Category category(db, *categoryId);
