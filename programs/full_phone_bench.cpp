@@ -73,7 +73,8 @@ double sleepsOf(const Phone& phone) {
 void idle(benchmark::State& state) {
   Phones phones;
   phones.start({phones.ann, phones.bob});
-  std::this_thread::sleep_for(std::chrono::seconds(20));  // what follows a start is over then
+  // What follows a start is over then; each group takes a second of it.
+  std::this_thread::sleep_for(std::chrono::minutes(1));
   for (auto _ : state) {
     const double full = sleepsOf(phones.ann), empty = sleepsOf(phones.bob);
     std::this_thread::sleep_for(std::chrono::minutes(1));
