@@ -124,7 +124,7 @@ TEST_P(Durability, KeepsAllDataWheneverAnUpgradeStops) {
       try {
         Database(sqlite(), file, scripts, start.settings());
       } catch (const db_critical_error& e) {
-        if (e.blamesFile()) e.deleteFiles();  // as its owner does
+        EXPECT_FALSE(e.blamesFile()) << "its owner would delete the file: " << e.what();
       }
     });
     expectAllData(file, start);
