@@ -7,21 +7,42 @@
 
 set(special_names "_(test|bench|fuzz)\\.cpp$")
 
+# The tests' build reads the headers that nearly all sources include precompiled; the other build
+# doesn't, so that a missing include shows. Work trees share what the compiler cache holds: therefore
+# the path is relative, and the cache goes by the list of headers, not by the file made of them.
+function(precompile name)
+  file(CONFIGURE OUTPUT generated/${name}.cpp CONTENT "")
+  add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/generated/${name}.cpp)
+  target_precompile_headers(${name} PRIVATE <algorithm> <chrono> <filesystem> <functional>
+    <iostream> <map> <memory> <optional> <ranges> <set> <sstream> <string> <vector> ${ARGN})
+  file(CONFIGURE OUTPUT CMakeFiles/${name}.dir/cmake_pch.hxx.pch.sum CONTENT "${name} ${ARGN}")
+endfunction()
+
+function(use_precompiled target name)
+  set(file CMakeFiles/${name}.dir/cmake_pch.hxx.pch)
+  target_compile_options(${target} PRIVATE "SHELL:-Xclang -include-pch -Xclang ${file}")
+  get_target_property(sources ${target} SOURCES)
+  set_source_files_properties(${sources} PROPERTIES OBJECT_DEPENDS ${CMAKE_BINARY_DIR}/${file})
+endfunction()
+
 # The core's objects, folder by folder, and the libraries made of them.
 function(add_core)
+  if(KMX_TESTS)
+    precompile(core_headers)
+    target_compile_options(core_headers PRIVATE -fsanitize=fuzzer-no-link)
+  endif()
   set(objects)
   foreach(folder ${ARGN})
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp
       ${CMAKE_SOURCE_DIR}/${folder}/*.c)
-    file(GLOB_RECURSE fuzzed CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*_fuzz.cpp)
     list(FILTER sources EXCLUDE REGEX ${special_names})
     add_library(core_${folder} OBJECT ${sources})
     target_link_libraries(core_${folder} PRIVATE dependencies)
-    if(KMX_TESTS AND fuzzed)
-      target_compile_options(core_${folder} PRIVATE -fsanitize=fuzzer-no-link)
-    endif()
     if(KMX_TESTS AND folder STREQUAL security)  # thousands of signatures in the tests
       target_compile_options(core_${folder} PRIVATE -O1)
+    elseif(KMX_TESTS)
+      target_compile_options(core_${folder} PRIVATE -fsanitize=fuzzer-no-link)
+      use_precompiled(core_${folder} core_headers)
     endif()
     list(APPEND objects $<TARGET_OBJECTS:core_${folder}>)
   endforeach()
@@ -60,6 +81,8 @@ endfunction()
 
 function(add_tests)
   add_testing()
+  precompile(test_headers <gmock/gmock.h>)
+  target_link_libraries(test_headers PRIVATE GTest::gmock)
 
   foreach(folder ${ARGN})
     file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*_test.cpp)
@@ -68,6 +91,8 @@ function(add_tests)
       get_filename_component(name ${source} NAME_WE)
       add_executable(${name} ${source})
       target_link_libraries(${name} PRIVATE testing testing_main)
+      target_compile_options(${name} PRIVATE -fPIC)  # as the headers
+      use_precompiled(${name} test_headers)
       add_test(NAME ${folder}/${name} COMMAND ${name})
     endforeach()
     foreach(source ${fuzzers})
