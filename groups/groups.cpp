@@ -107,7 +107,7 @@ void Groups::onKgxdDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
   engine_->kgxd.receiveDeliveryNotification(info);
 }
 
-void Groups::onTransportConnected(bool connected) { engine_->hub.onTransportConnected(connected); }
+void Groups::onTransportConnected(bool connected) { engine_->core.onTransportConnected(connected); }
 
 void Groups::handleInboundYulIm(const yul::hvx::Endpoint& from, std::string_view frame) {
   YUL_LOG(6) << coreLogName << "::handleInboundYulIm";

@@ -60,7 +60,7 @@ class Transport;
 // group: each member's device has all of it, as records in named tables, and tells the others of
 // its changes. core/host/engine.h lists the engine's objects. The way of a message, by their names:
 //
-//   to the members   requests, chats.sending, a queue of syncSender, hub, transport, kgxd
+//   to the members   requests, chats.sending, a queue of syncSender, core, transport, kgxd
 //   from a member    kgxd, transport, syncReceiver, its table of record kinds, chats.receiving, ui
 //   of a join        kgxk, invitations, keyManager; then the group's records go as above
 class Groups {

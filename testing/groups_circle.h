@@ -1,6 +1,6 @@
 #pragma once
 
-#include "groups/core/group/group.h"
+#include "groups/storage/records/group.h"
 #include "groups/sync/wire/kgxd_message.h"
 #include "runtime/io/async_loop.h"
 #include "testing/groups_engine.h"

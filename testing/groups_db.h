@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "groups/core/group/group.h"
-#include "groups/core/host/profile.h"
+#include "groups/common/profile.h"
 #include "groups/storage/database_manager.h"
+#include "groups/storage/records/group.h"
 #include "testing/sqlite.h"
 #include "testing/temp_dir.h"
 

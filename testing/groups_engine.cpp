@@ -59,7 +59,7 @@ void TestEngine::restart() {
                                                      .isAutoPassphraseSupported = false,
                                                      .protectedMessageExpiry = {},
                                                      .loadAvatar = {}});
-  engine_->hub.onTransportConnected(true);
+  engine_->core.onTransportConnected(true);
 }
 
 void TestEngine::receive(const std::string& from, const Packet& packet) {

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "groups/common/pin_set.h"
-#include "groups/core/host/profile.h"
+#include "groups/common/profile.h"
 #include "ports/analytics/event.h"
 #include "runtime/log/names.h"
 

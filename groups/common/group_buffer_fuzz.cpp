@@ -7,9 +7,9 @@
 #include "groups/common/data_buffer.h"
 #include "groups/common/errors.h"
 #include "groups/common/member_key.h"
-#include "groups/core/news/group_update_item.h"
+#include "groups/storage/device/key_pair.h"
+#include "groups/storage/records/group_update_item.h"
 #include "groups/storage/records/record.h"
-#include "groups/sync/keys/key_pair.h"
 #include "runtime/log/log.h"
 
 using namespace kgx;

@@ -1,9 +1,9 @@
 #include "groups/storage/database_manager.h"
 
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
-#include "groups/core/group/group.h"
-#include "groups/core/host/profile.h"
 #include "groups/storage/device/member_repair.h"
+#include "groups/storage/records/group.h"
 #include "runtime/db/transaction.h"
 #include "runtime/text/hex.h"
 #include "security/kp_crypto.h"

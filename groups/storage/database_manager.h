@@ -7,8 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "groups/core/news/group_update_item.h"
-#include "groups/media/pictures/group_picture.h"
 #include "groups/storage/chats/chat_store.h"
 #include "groups/storage/chats/conversation_store.h"
 #include "groups/storage/connection.h"
@@ -17,6 +15,8 @@
 #include "groups/storage/device/invitation_database.h"
 #include "groups/storage/device/restore_store.h"
 #include "groups/storage/outbox/unsent_message_store.h"
+#include "groups/storage/records/group_picture.h"
+#include "groups/storage/records/group_update_item.h"
 #include "groups/storage/records/shared_database.h"
 #include "runtime/os/permissions.h"
 

@@ -1,14 +1,15 @@
 #include <gmock/gmock.h>
 
 #include "groups/common/files.h"
+#include "groups/common/message_context.h"
 #include "groups/common/text.h"
 #include "groups/storage/outbox/persisted_connection.h"
-#include "groups/sync/wire/message_context.h"
 #include "runtime/io/async_loop.h"
 #include "testing/captured_log.h"
 #include "testing/groups_db.h"
 
 using namespace kgx::database;
+using namespace std::chrono_literals;
 using kgx::data::GroupInvitation;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -214,12 +215,12 @@ TEST(GroupFiles, AreDeletedWhateverIsLogged) {
 
 struct Sender : PersistedConnection {
   Sender(yul::io::AsyncLoop& loop, PersistedInterface& store,
-         std::optional<std::uint64_t> ackedRetryTimeout = {})
+         std::chrono::milliseconds ackedRetryTimeout = {})
       : PersistedConnection(loop, store, "KGXD",
-                            {.unsentRetryTimeout = 0,
-                             .sentRetryTimeout = 60000,
+                            {.unsentRetryTimeout = {},
+                             .sentRetryTimeout = 1min,
                              .ackedRetryTimeout = ackedRetryTimeout,
-                             .timeToLive = 1000000,
+                             .timeToLive = 1000s,
                              .maxSendRetries = 3,
                              .maxAckRetries = 3},
                             [id = 0]() mutable { return ++id; }) {}
@@ -281,7 +282,7 @@ TEST_F(GroupStores, SendsAgainWhatIsDue) {
   EXPECT_THAT(states(), IsEmpty());
   EXPECT_THAT(db.column("select 1 from UnsentMessagesData"), IsEmpty());
 
-  Sender patient(loop, *db, 1000);
+  Sender patient(loop, *db, 1s);
   patient.send("Acked");
   EXPECT_THAT(states(), ElementsAre("1Acked"));
 }

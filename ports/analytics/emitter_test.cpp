@@ -5,7 +5,7 @@
 
 #include "groups/analytics/kgx_ztl_emitter.h"
 #include "groups/common/pin_set.h"
-#include "groups/core/host/profile.h"
+#include "groups/common/profile.h"
 #include "platform/ztl.h"
 #include "ports/analytics/ztl_emitter.h"
 #include "ports/ui/message_sender.h"

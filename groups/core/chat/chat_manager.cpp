@@ -1,6 +1,7 @@
 #include "groups/core/chat/chat_manager.h"
 
 #include "groups/common/files.h"
+#include "groups/common/profile.h"
 #include "groups/core/chat/chat_ordering.h"
 #include "groups/core/chat/chat_receiving.h"
 #include "groups/core/chat/chat_sending.h"
@@ -9,7 +10,6 @@
 #include "groups/core/chat/pending_sticker_manager.h"
 #include "groups/core/contacts/contact_manager.h"
 #include "groups/core/conversations/group_conversation.h"
-#include "groups/core/host/profile.h"
 #include "groups/media/pictures/picture_files.h"
 #include "groups/storage/database_manager.h"
 #include "runtime/log/log.h"

@@ -1,10 +1,10 @@
 #include "groups/core/chat/chat_sending.h"
 
 #include "groups/analytics/group_emitter.h"
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/core/conversations/conversation_manager.h"
 #include "groups/core/host/outside.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/messages/message_kinds.h"
 #include "groups/core/news/notification_manager.h"
 #include "groups/core/ui/response_manager.h"

@@ -10,9 +10,9 @@
 #include "groups/analytics/group_emitter.h"
 #include "groups/common/profiler.h"
 #include "groups/common/uri.h"
-#include "groups/core/contacts/contact.h"
 #include "groups/core/ui/response_manager.h"
 #include "groups/forward.h"
+#include "groups/storage/device/contact.h"
 #include "runtime/os/permissions.h"
 
 namespace kgx::core {

@@ -2,9 +2,9 @@
 
 #include <optional>
 
-#include "groups/core/contacts/contact.h"
+#include "groups/common/profile.h"
 #include "groups/core/contacts/contact_manager.h"
-#include "groups/core/host/profile.h"
+#include "groups/storage/device/contact.h"
 #include "runtime/concern.h"
 
 namespace kgx::core {

@@ -1,12 +1,12 @@
 #include "groups/core/conversations/conversation_manager.h"
 
 #include "groups/analytics/group_emitter.h"
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/core/chat/chat_manager.h"
 #include "groups/core/chat/chat_ordering.h"
 #include "groups/core/conversations/conversation_upgrades.h"
 #include "groups/core/conversations/message_expiry.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/news/notification_manager.h"
 #include "groups/core/ui/response_manager.h"
 #include "groups/storage/database_manager.h"

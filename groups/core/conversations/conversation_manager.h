@@ -8,9 +8,9 @@
 
 #include "groups/common/log_prefix.h"
 #include "groups/core/conversations/group_conversation.h"
-#include "groups/core/group/group.h"
 #include "groups/core/ui/request.h"
 #include "groups/forward.h"
+#include "groups/storage/records/group.h"
 
 namespace kgx::core {
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
 #include "groups/core/conversations/typing_manager.h"
-#include "groups/core/host/profile.h"
 #include "groups/storage/database_manager.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/core/chat/chat_manager.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/messages/message_kinds.h"
 #include "groups/core/news/notification_manager.h"
 #include "groups/core/ui/response_manager.h"

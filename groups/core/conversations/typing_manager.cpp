@@ -1,9 +1,9 @@
 #include "groups/core/conversations/typing_manager.h"
 
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/core/contacts/contact_manager.h"
 #include "groups/core/conversations/conversation_manager.h"
-#include "groups/core/host/profile.h"
 #include "groups/sync/sending/group_sync_sender.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"

@@ -4,9 +4,9 @@
 #include <optional>
 #include <string>
 
-#include "groups/core/group/group.h"
 #include "groups/core/group/group_manager.h"
 #include "groups/forward.h"
+#include "groups/storage/records/group.h"
 #include "runtime/concern.h"
 
 namespace kgx::core {

@@ -2,8 +2,8 @@
 
 #include "groups/analytics/group_emitter.h"
 #include "groups/common/files.h"
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/ui/response_manager.h"
 #include "groups/media/transfers/image_helper.h"
 #include "groups/storage/database_manager.h"

@@ -1,12 +1,12 @@
 #include "groups/core/group/group_leaving.h"
 
 #include "groups/analytics/group_emitter.h"
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/common/text.h"
 #include "groups/core/contacts/contact_manager.h"
 #include "groups/core/conversations/conversation_manager.h"
 #include "groups/core/group/group_icons.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/messages/group_message.h"
 #include "groups/core/news/group_update_manager.h"
 #include "groups/core/news/notification_manager.h"

@@ -2,10 +2,10 @@
 
 #include "groups/analytics/group_emitter.h"
 #include "groups/common/log_prefix.h"
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/common/text.h"
 #include "groups/core/group/group_icons.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/news/group_update_manager.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/errors.h"

@@ -1,8 +1,8 @@
 #include "groups/core/group/group_versions.h"
 
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/common/text.h"
-#include "groups/core/host/profile.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/errors.h"
 #include "groups/sync/sending/group_sync_sender.h"

@@ -2,16 +2,15 @@
 
 #include <algorithm>
 
+#include "groups/common/profile.h"
 #include "groups/core/contacts/contact_manager.h"
 #include "groups/core/contacts/self_contact.h"
 #include "groups/core/conversations/conversation_manager.h"
 #include "groups/core/conversations/message_expiry.h"
-#include "groups/core/group/group.h"
 #include "groups/core/group/group_icons.h"
 #include "groups/core/group/group_leaving.h"
 #include "groups/core/group/group_manager.h"
 #include "groups/core/group/group_versions.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/members/membership_manager.h"
 #include "groups/core/ui/global.h"
 #include "groups/core/ui/globals_manager.h"
@@ -20,6 +19,7 @@
 #include "groups/media/pictures/picture_manager.h"
 #include "groups/media/transfers/persisted_picture_transfer_manager.h"
 #include "groups/storage/database_manager.h"
+#include "groups/storage/records/group.h"
 #include "groups/sync/backup/backup_manager.h"
 #include "groups/sync/backup/restorer.h"
 #include "groups/sync/errors.h"

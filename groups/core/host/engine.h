@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "groups/analytics/group_emitter.h"
+#include "groups/common/profile.h"
 #include "groups/common/profiler.h"
 #include "groups/core/chat/chat_manager.h"
 #include "groups/core/contacts/contact_manager.h"
@@ -15,7 +16,6 @@
 #include "groups/core/group/group_manager.h"
 #include "groups/core/host/core.h"
 #include "groups/core/host/outside.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/host/profile_subscriber.h"
 #include "groups/core/host/startup_manager.h"
 #include "groups/core/members/membership_manager.h"
@@ -76,7 +76,7 @@ class Engine {
   const std::unique_ptr<metrics::Emitter> emitter;
   kmx::system::Notifier notifier;  // shows nothing on this platform
   corvina::ImageHelper imageHelper;
-  Core hub;
+  Core core;
 
   // To the user interface.
   ResponseManager ui;

@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "groups/core/group/group.h"
 #include "groups/core/ui/removed_element.h"
 #include "groups/media/appointments/upcoming_events.h"
+#include "groups/storage/records/group.h"
 #include "runtime/io/async_loop.h"
 #include "testing/sqlite.h"
 #include "testing/story.h"
@@ -93,7 +93,7 @@ TEST_F(GroupsEngineTest, ForgetsEverythingWithTheRegistration) {
   const auto folder = engine->groups.options.photosDirectory / "1";
   ASSERT_TRUE(exists(folder));
   engine->profile.resetKmxProfileAttributes();
-  engine->hub.processProfileUpdates(core::ProfileChange::RegistrationId);
+  engine->core.processProfileUpdates(core::ProfileChange::RegistrationId);
   EXPECT_THAT(engine.shown, testing::Contains(HasSubstr(R"({"listRemove":{"type":"group",)")));
   EXPECT_FALSE(exists(folder));
   EXPECT_FALSE(engine->calendar.upcoming->forgetGroup(1));
@@ -102,7 +102,7 @@ TEST_F(GroupsEngineTest, ForgetsEverythingWithTheRegistration) {
               IsEmpty());
 
   engine->profile.registrationId = 1004;
-  engine->hub.processProfileUpdates(core::ProfileChange::RegistrationId);
+  engine->core.processProfileUpdates(core::ProfileChange::RegistrationId);
   engine.ask(R"({"groupCreateNew":{"name":"Anew"}})");
   EXPECT_THAT(rows("select DisplayName from Groups"), ElementsAre("Anew"));
 }

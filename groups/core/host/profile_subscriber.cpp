@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "groups/common/files.h"
+#include "groups/common/profile.h"
 #include "groups/core/host/core.h"
-#include "groups/core/host/profile.h"
 #include "runtime/log/log.h"
 #include "runtime/os/system_error.h"
 #include "runtime/text/base64.h"
@@ -88,7 +88,7 @@ void ProfileSubscriber::pro_checkForProfileChanges(const Update& update,
   if (checkProfileComplete()) changes |= Change::Validated;
   if (profile.isReady() && !profile.registrationId)
     YUL_LOG(2) << logName << ": Invalid Profile State - RegistrationId=0 and SetupState=Success";
-  core_.hub.processProfileUpdates(changes);
+  core_.core.processProfileUpdates(changes);
 }
 
 // True only the first time that it is.

@@ -31,7 +31,7 @@ class ProfileSubscriber {
   };
   struct Neighbours {
     Profile& profile;
-    Core& hub;
+    Core& core;
   };
   struct Options {
     std::filesystem::path dataDirectory;

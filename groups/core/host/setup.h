@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <string>
@@ -18,7 +19,9 @@ struct Setup {
   std::string text(const char* key) const { return config.get<std::string>(key); }
   bool flag(const char* key) const { return config.get<bool>(key); }
   std::uint32_t number(const char* key) const { return config.get<std::uint32_t>(key); }
-  std::uint64_t duration(const char* key) const { return config.get<std::uint64_t>(key); }  // ms
+  std::chrono::milliseconds duration(const char* key) const {
+    return std::chrono::milliseconds(config.get<std::uint64_t>(key));
+  }
   yul::os::Permissions readPermissions(const char* key) const;  // with this process as the owner
 
   const yul::main::Config config;

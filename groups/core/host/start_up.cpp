@@ -46,10 +46,10 @@ std::unique_ptr<metrics::Emitter> Engine::prv_makeEmitter() {
 }
 
 database::DatabaseManager::Callbacks Engine::prv_databaseCallbacks() {
-  return {.sendKickMessage = [this](auto id, auto& member) { hub.sendKickMessage(id, member); },
+  return {.sendKickMessage = [this](auto id, auto& member) { core.sendKickMessage(id, member); },
           .contactNameFromPin =
               [this](auto id, auto& member) { return contacts.getContactNameFromPin(id, member); },
-          .groupListCleared = [this] { hub.sendEmptyGroupList(); },
+          .groupListCleared = [this] { core.sendEmptyGroupList(); },
           .makeGroupPicture =
               [this](auto& picture) {
                 return pictures.gallery->getGroupPictureRestoringFiles(picture);
@@ -86,7 +86,7 @@ void Engine::prv_startUp(const Options& options, const Setup& setup) {
   groups.repairs->kgxContactMigration();
 
   retryTimer_ = outside.loop.schedulePeriodic(
-      [this] { yul::guarded(logName, [this] { hub.retryToSendUnackedMessages(); }); },
+      [this] { yul::guarded(logName, [this] { core.retryToSendUnackedMessages(); }); },
       "Main_retryUnAckedMessages",
       std::chrono::milliseconds(setup.number("connections.messageRetryTimer")), true);
   YUL_LOG(5) << logName << ": Ready";

@@ -1,11 +1,11 @@
 #include "groups/core/members/group_members.h"
 
 #include "groups/analytics/group_emitter.h"
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/common/text.h"
 #include "groups/core/contacts/contact_manager.h"
 #include "groups/core/group/group_leaving.h"
-#include "groups/core/host/profile.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/backup/backup_manager.h"
 #include "groups/sync/errors.h"

@@ -4,12 +4,12 @@
 #include <optional>
 #include <vector>
 
-#include "groups/core/group/group.h"
 #include "groups/core/group/group_manager.h"
 #include "groups/core/members/group_member.h"
 #include "groups/core/ui/request.h"
 #include "groups/core/ui/response_manager.h"
 #include "groups/forward.h"
+#include "groups/storage/records/group.h"
 #include "runtime/concern.h"
 
 namespace kgx::core {

@@ -2,9 +2,9 @@
 
 #include "groups/analytics/group_emitter.h"
 #include "groups/common/files.h"
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/common/text.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/ui/globals_manager.h"
 #include "groups/core/ui/response_manager.h"
 #include "groups/media/pictures/picture_manager.h"

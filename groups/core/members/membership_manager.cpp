@@ -38,7 +38,7 @@ std::ostream& operator<<(std::ostream& out, MembershipManager::RequestReason::ty
 MembershipManager::MembershipManager(Neighbours neighbours, Options options)
     : options(std::move(options)),
       core_(neighbours),
-      requestInterval_(this->options.requestThreshold) {
+      requestInterval_(this->options.requestThreshold.count()) {
   std::uint64_t stored = 0, unused = 0;
   core_.db.getMembershipRequestTimestamps(intervalRow, stored, unused);
   if (stored) requestInterval_ = stored;
@@ -54,7 +54,8 @@ bool MembershipManager::prv_isDue(std::uint64_t lastRequest, std::uint64_t lastR
   YUL_LOG(6) << logName << "::checkMembership lastRequest + requestInterval (" << lastRequest
              << " + " << requestInterval_ << ") = " << lastRequest + requestInterval_
              << ", now: " << now;
-  const bool timedOut = lastRequest >= lastResponse && now >= lastRequest + options.requestTimeout;
+  const bool timedOut =
+      lastRequest >= lastResponse && now >= lastRequest + options.requestTimeout.count();
   YUL_LOG(6) << logName << "::checkMembership "
              << (timedOut ? "requestInterval threshold not met but previous request timed out"
                           : "previous request has not timed out so ignore trigger");
@@ -66,11 +67,11 @@ bool MembershipManager::checkMembership(std::uint32_t groupId, const std::string
   YUL_LOG(6) << logName << "::checkMembership groupId=" << groupId
              << " serverGroupId=" << serverGroupId << " reason=" << reason;
   const std::uint64_t now = utils::nowMs(), joinTime = core_.db.getSelfJoinTimeForGroup(groupId);
-  if (now < joinTime + options.joinPeriod) {
+  if (now < joinTime + options.joinPeriod.count()) {
     YUL_LOG(5)
         << logName
         << "::checkMembership not sending request; have not been in the group long enough joinTime="
-        << joinTime << " joinPeriod=" << options.joinPeriod << " now=" << now;
+        << joinTime << " joinPeriod=" << options.joinPeriod.count() << " now=" << now;
     return false;
   }
   if (serverGroupId.empty()) return false;  // a join is still going on
@@ -89,7 +90,7 @@ bool MembershipManager::checkMembership(std::uint32_t groupId, const std::string
         });
       },
       "MembershipManager_request_" + std::to_string(groupId) + '_' + reasons[reason].name,
-      std::chrono::milliseconds(options.requestDelay));
+      options.requestDelay);
   return true;
 }
 
@@ -186,10 +187,10 @@ void MembershipManager::checkOutOfCoverageThreshold() {
   core_.db.setSpecialRecord(special_records::lastOnline, std::to_string(now));
   if (!last) {
     YUL_LOG(6) << logName << operation << "first time online; not time to trigger for "
-               << options.requestThreshold << " ms";
+               << options.requestThreshold.count() << " ms";
     return;
   }
-  if (const auto due = last + options.requestThreshold; now < due) {
+  if (const auto due = last + options.requestThreshold.count(); now < due) {
     YUL_LOG(6) << logName << operation << "not time to trigger on OOC; not time for " << due - now
                << " ms";
     return;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <iosfwd>
 #include <map>
@@ -23,11 +24,11 @@ class MembershipManager {
     database::DatabaseManager& db;
     GroupManager& groups;
   };
-  struct Options {  // milliseconds
-    std::uint64_t joinPeriod;
-    std::uint64_t requestDelay;
-    std::uint64_t requestThreshold;
-    std::uint64_t requestTimeout;
+  struct Options {
+    std::chrono::milliseconds joinPeriod;
+    std::chrono::milliseconds requestDelay;
+    std::chrono::milliseconds requestThreshold;
+    std::chrono::milliseconds requestTimeout;
   };
 
   MembershipManager(Neighbours neighbours, Options options);

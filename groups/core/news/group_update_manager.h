@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "groups/core/news/group_update_item.h"
 #include "groups/forward.h"
+#include "groups/storage/records/group_update_item.h"
 #include "groups/storage/records/shared_database.h"
 
 namespace kgx::core {

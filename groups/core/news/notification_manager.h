@@ -4,8 +4,8 @@
 #include <optional>
 #include <string>
 
-#include "groups/core/group/group.h"
 #include "groups/forward.h"
+#include "groups/storage/records/group.h"
 
 namespace kgx::core {
 

@@ -5,10 +5,10 @@
 #include <string_view>
 
 #include "groups/common/uri.h"
-#include "groups/core/group/group.h"
 #include "groups/core/requests/request_manager.h"
 #include "groups/core/ui/request.h"
 #include "groups/forward.h"
+#include "groups/storage/records/group.h"
 #include "runtime/json/reader.h"
 
 namespace kgx::core {

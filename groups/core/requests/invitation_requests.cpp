@@ -1,6 +1,6 @@
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
 #include "groups/core/group/group_manager.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/requests/handlers.h"
 #include "groups/core/ui/response_manager.h"
 #include "groups/storage/database_manager.h"

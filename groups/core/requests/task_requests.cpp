@@ -1,5 +1,5 @@
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/requests/handlers.h"
 #include "groups/core/tasks/task_items.h"
 #include "groups/core/tasks/task_lists.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/news/notification_manager.h"
 #include "groups/core/tasks/task_lists.h"
 #include "groups/storage/database_manager.h"

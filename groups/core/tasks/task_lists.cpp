@@ -4,9 +4,9 @@
 
 #include "groups/common/errors.h"
 #include "groups/common/log_prefix.h"
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/core/contacts/contact_manager.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/tasks/group_task_item.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/sending/group_sync_sender.h"

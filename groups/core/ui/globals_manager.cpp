@@ -1,6 +1,6 @@
 #include "groups/core/ui/globals_manager.h"
 
-#include "groups/core/host/profile.h"
+#include "groups/common/profile.h"
 #include "groups/core/ui/response_manager.h"
 #include "groups/storage/database_manager.h"
 #include "runtime/log/log.h"

@@ -1,7 +1,7 @@
 #include "groups/media/appointments/appointment_editing.h"
 
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
-#include "groups/core/host/profile.h"
 #include "groups/media/appointments/upcoming_events.h"
 #include "groups/media/calendar/event.h"
 #include "groups/storage/database_manager.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "groups/common/text.h"
-#include "groups/core/group/group.h"
 #include "groups/core/ui/response_manager.h"
+#include "groups/storage/records/group.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
 

@@ -1,10 +1,10 @@
 #include "groups/media/appointments/upcoming_events.h"
 
 #include "groups/common/text.h"
-#include "groups/core/group/group.h"
 #include "groups/core/ui/removed_element.h"
 #include "groups/media/calendar/recurrence.h"
 #include "groups/storage/database_manager.h"
+#include "groups/storage/records/group.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
 

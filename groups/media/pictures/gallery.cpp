@@ -1,8 +1,8 @@
 #include "groups/media/pictures/gallery.h"
 
 #include "groups/common/files.h"
+#include "groups/common/profile.h"
 #include "groups/core/contacts/contact_manager.h"
-#include "groups/core/host/profile.h"
 #include "groups/media/pictures/group_picture_comment.h"
 #include "groups/media/pictures/picture_files.h"
 #include "groups/media/transfers/persisted_picture_transfer_manager.h"

@@ -5,8 +5,8 @@
 
 #include "groups/analytics/group_emitter.h"
 #include "groups/core/ui/response_manager.h"
-#include "groups/media/pictures/group_picture.h"
 #include "groups/media/pictures/picture_manager.h"
+#include "groups/storage/records/group_picture.h"
 #include "runtime/concern.h"
 
 namespace kgx::core {

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "groups/forward.h"
-#include "groups/media/pictures/group_picture.h"
 #include "groups/media/pictures/picture_manager.h"
+#include "groups/storage/records/group_picture.h"
 #include "runtime/concern.h"
 
 namespace kgx::core {

@@ -1,8 +1,8 @@
 #include "groups/media/pictures/picture_comments.h"
 
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/core/contacts/contact_manager.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/news/notification_manager.h"
 #include "groups/media/pictures/gallery.h"
 #include "groups/storage/database_manager.h"

@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "groups/media/pictures/group_picture.h"
 #include "groups/media/pictures/group_picture_comment.h"
 #include "groups/media/pictures/picture_manager.h"
+#include "groups/storage/records/group_picture.h"
 #include "runtime/concern.h"
 
 namespace kgx::core {

@@ -1,7 +1,7 @@
 #include "groups/media/pictures/picture_deletion.h"
 
+#include "groups/common/profile.h"
 #include "groups/core/contacts/contact_manager.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/news/notification_manager.h"
 #include "groups/core/ui/removed_element.h"
 #include "groups/media/pictures/gallery.h"

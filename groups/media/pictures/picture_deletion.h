@@ -4,8 +4,8 @@
 #include <string>
 
 #include "groups/core/ui/request.h"
-#include "groups/media/pictures/group_picture.h"
 #include "groups/media/pictures/picture_manager.h"
+#include "groups/storage/records/group_picture.h"
 #include "runtime/concern.h"
 
 namespace kgx::core {

@@ -1,10 +1,10 @@
 #include "groups/media/pictures/picture_sharing.h"
 
 #include "groups/common/files.h"
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/core/chat/chat_manager.h"
 #include "groups/core/conversations/conversation_manager.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/messages/message_kinds.h"
 #include "groups/media/calendar/text.h"
 #include "groups/media/pictures/gallery.h"

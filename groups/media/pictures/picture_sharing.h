@@ -5,9 +5,9 @@
 #include <optional>
 #include <string>
 
-#include "groups/media/pictures/group_picture.h"
 #include "groups/media/pictures/picture_manager.h"
 #include "groups/media/pictures/picture_responses.h"
+#include "groups/storage/records/group_picture.h"
 #include "runtime/concern.h"
 
 namespace kgx::core {

@@ -3,8 +3,8 @@
 #include <boost/regex.hpp>
 
 #include "groups/common/files.h"
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
-#include "groups/core/host/profile.h"
 #include "runtime/guarded.h"
 #include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"

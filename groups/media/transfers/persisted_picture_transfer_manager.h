@@ -8,8 +8,8 @@
 #include <string>
 
 #include "groups/forward.h"
-#include "groups/media/pictures/group_picture.h"
 #include "groups/storage/outbox/persisted_connection.h"
+#include "groups/storage/records/group_picture.h"
 #include "runtime/os/permissions.h"
 
 namespace kgx::image {

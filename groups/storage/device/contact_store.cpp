@@ -1,7 +1,7 @@
 #include "groups/storage/device/contact_store.h"
 
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
-#include "groups/core/host/profile.h"
 #include "groups/storage/connection.h"
 #include "runtime/db/transaction.h"
 

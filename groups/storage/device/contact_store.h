@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "groups/core/contacts/contact.h"
+#include "groups/storage/device/contact.h"
 
 namespace kgx::core {
 struct Profile;

@@ -1,9 +1,9 @@
 #include "groups/storage/device/general_database.h"
 
+#include "groups/common/message_context.h"
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
-#include "groups/core/host/profile.h"
 #include "groups/storage/connection.h"
-#include "groups/sync/wire/message_context.h"
 #include "runtime/db/transaction.h"
 
 namespace kgx::database {

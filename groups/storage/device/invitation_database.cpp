@@ -1,8 +1,8 @@
 #include "groups/storage/device/invitation_database.h"
 
 #include "groups/common/data_buffer.h"
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
-#include "groups/core/host/profile.h"
 #include "groups/storage/connection.h"
 #include "security/kp_crypto.h"
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "groups/sync/invitations/group_invitation.h"
+#include "groups/storage/device/group_invitation.h"
 
 namespace yul::crypto {
 class KpCrypto;

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "groups/sync/backup/group_restore.h"
+#include "groups/storage/device/group_restore.h"
 
 namespace kgx::database {
 

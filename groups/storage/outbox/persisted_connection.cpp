@@ -68,15 +68,16 @@ void PersistedConnection::resumeSending() {
 std::uint64_t PersistedConnection::prv_calculateNextSendTime(const std::string& state,
                                                              std::uint64_t now) const {
   if (state == unsent::localFail || state == unsent::initial) {
-    return now + settings_.unsentRetryTimeout;
+    return now + settings_.unsentRetryTimeout.count();
   }
-  if (state == unsent::sent || state == unsent::queued) return now + settings_.sentRetryTimeout;
+  if (state == unsent::sent || state == unsent::queued)
+    return now + settings_.sentRetryTimeout.count();
   if (state == unsent::remoteFail) return now + remoteFailRetryTimeout;
   if (state != unsent::acked) {
     YUL_LOG(2) << *this << "::prv_calculateNextSendTime: invalid message state";
     return 0;
   }
-  const std::uint64_t timeout = settings_.ackedRetryTimeout.value_or(0);
+  const std::uint64_t timeout = settings_.ackedRetryTimeout.count();
   YUL_LOG(6) << *this << "::prv_calculateNextSendTime: " << (timeout ? "" : "no ")
              << "acked retry timeout configured";
   return timeout ? now + timeout : 0;
@@ -88,7 +89,7 @@ void PersistedConnection::prv_loadNextSendTime() {
 
 void PersistedConnection::prv_scheduleMessage(UnsentMessage& message) {
   const std::uint64_t now = utils::nowMs();
-  if (!message.expiry) message.expiry = now + settings_.timeToLive;
+  if (!message.expiry) message.expiry = now + settings_.timeToLive.count();
   message.nextSendTime = prv_calculateNextSendTime(message.state, now);
   if (!message.nextSendTime) return;
   store_.addUnsentMessage(message);

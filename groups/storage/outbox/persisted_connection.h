@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <iosfwd>
@@ -21,12 +22,12 @@ namespace kgx::database {
 // seconds while more are due. Nothing is retried unless the sender is connected and enabled.
 class PersistedConnection {
  public:
-  // Milliseconds until a message is sent again, by how far it has come.
+  // How long until a message is sent again, by how far it has come.
   struct Settings {
-    std::uint64_t unsentRetryTimeout;
-    std::uint64_t sentRetryTimeout;
-    std::optional<std::uint64_t> ackedRetryTimeout = {};  // without it, an acknowledged one is done
-    std::uint64_t timeToLive;
+    std::chrono::milliseconds unsentRetryTimeout;
+    std::chrono::milliseconds sentRetryTimeout;
+    std::chrono::milliseconds ackedRetryTimeout = {};  // 0: an acknowledged one is done
+    std::chrono::milliseconds timeToLive;
     std::uint32_t maxSendRetries;
     std::uint32_t maxAckRetries;
   };

@@ -1,6 +1,6 @@
-#include "groups/core/group/group.h"
-#include "groups/core/host/profile.h"
+#include "groups/common/profile.h"
 #include "groups/storage/connection.h"
+#include "groups/storage/records/group.h"
 #include "groups/storage/records/shared_database.h"
 
 namespace kgx::database {

@@ -1,8 +1,8 @@
 #include <algorithm>
 
 #include "groups/common/errors.h"
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
-#include "groups/core/host/profile.h"
 #include "groups/storage/connection.h"
 #include "groups/storage/records/shared_database.h"
 

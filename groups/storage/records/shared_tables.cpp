@@ -2,8 +2,8 @@
 #include <iterator>
 #include <ostream>
 
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
-#include "groups/core/host/profile.h"
 #include "groups/storage/connection.h"
 #include "groups/storage/records/shared_database.h"
 #include "runtime/db/transaction.h"

@@ -1,7 +1,7 @@
 #include "groups/sync/backup/backup_manager.h"
 
-#include "groups/core/group/group.h"
-#include "groups/core/host/profile.h"
+#include "groups/common/profile.h"
+#include "groups/storage/records/group.h"
 #include "groups/sync/backup/recovery_helper.h"
 #include "groups/sync/backup/restorer.h"
 #include "groups/sync/server/message_sender.h"

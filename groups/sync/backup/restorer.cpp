@@ -1,8 +1,8 @@
 #include "groups/sync/backup/restorer.h"
 
 #include "groups/common/data_buffer.h"
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/ui/globals_manager.h"
 #include "groups/core/ui/response_manager.h"
 #include "groups/storage/database_manager.h"

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "groups/forward.h"
+#include "groups/storage/device/group_restore.h"
 #include "groups/sync/backup/backup_manager.h"
-#include "groups/sync/backup/group_restore.h"
 #include "groups/sync/wire/kgxk_messages.h"
 #include "runtime/concern.h"
 

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "groups/common/log_prefix.h"
-#include "groups/sync/invitations/group_invitation.h"
+#include "groups/storage/device/group_invitation.h"
 #include "groups/sync/invitations/invitation_manager.h"
 #include "groups/sync/wire/kgxk_messages.h"
 

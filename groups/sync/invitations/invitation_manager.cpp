@@ -1,7 +1,7 @@
 #include "groups/sync/invitations/invitation_manager.h"
 
+#include "groups/common/profile.h"
 #include "groups/common/profiler.h"
-#include "groups/core/host/profile.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/invitations/admission.h"
 #include "groups/sync/invitations/invitation_data.h"

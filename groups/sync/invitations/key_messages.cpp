@@ -1,9 +1,9 @@
+#include "groups/common/message_context.h"
 #include "groups/sync/invitations/admission.h"
 #include "groups/sync/invitations/invitation_manager.h"
 #include "groups/sync/invitations/joining.h"
 #include "groups/sync/invitations/rejections.h"
 #include "groups/sync/wire/kgxk_messages.h"
-#include "groups/sync/wire/message_context.h"
 #include "runtime/guarded.h"
 #include "runtime/log/log.h"
 

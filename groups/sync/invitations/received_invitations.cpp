@@ -1,9 +1,9 @@
 #include "groups/sync/invitations/received_invitations.h"
 
 #include "groups/common/data_buffer.h"
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
 #include "groups/core/group/group_leaving.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/news/notification_manager.h"
 #include "groups/core/ui/response_manager.h"
 #include "groups/storage/database_manager.h"

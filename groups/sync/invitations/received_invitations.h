@@ -4,8 +4,8 @@
 #include <optional>
 #include <string>
 
-#include "groups/core/group/group.h"
-#include "groups/sync/invitations/group_invitation.h"
+#include "groups/storage/device/group_invitation.h"
+#include "groups/storage/records/group.h"
 #include "groups/sync/invitations/invitation_manager.h"
 #include "groups/sync/invitations/qr_codes.h"
 #include "runtime/concern.h"

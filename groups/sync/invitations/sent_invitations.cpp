@@ -2,11 +2,11 @@
 
 #include "groups/analytics/group_emitter.h"
 #include "groups/common/errors.h"
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
-#include "groups/core/group/group.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/members/group_members.h"
 #include "groups/storage/database_manager.h"
+#include "groups/storage/records/group.h"
 #include "groups/sync/invitations/invitation_data.h"
 #include "groups/sync/invitations/returning_members.h"
 #include "groups/sync/keys/speke_data.h"

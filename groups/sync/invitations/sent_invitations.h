@@ -5,7 +5,7 @@
 #include <string>
 
 #include "groups/forward.h"
-#include "groups/sync/invitations/group_invitation.h"
+#include "groups/storage/device/group_invitation.h"
 #include "groups/sync/invitations/invitation_manager.h"
 #include "runtime/concern.h"
 

@@ -3,7 +3,7 @@
 #include <optional>
 #include <string_view>
 
-#include "groups/sync/keys/key_pair.h"
+#include "groups/storage/device/key_pair.h"
 #include "security/objects.h"
 
 namespace kgx::crypto {

@@ -9,8 +9,8 @@
 #include "groups/common/member_key.h"
 #include "groups/common/pin_set.h"
 #include "groups/forward.h"
+#include "groups/storage/device/key_pair.h"
 #include "groups/storage/records/record.h"
-#include "groups/sync/keys/key_pair.h"
 #include "groups/sync/relay/send_options.h"
 
 namespace kgx::core {

@@ -1,7 +1,7 @@
 #include <boost/algorithm/hex.hpp>
 
-#include "groups/core/group/group.h"
 #include "groups/storage/database_manager.h"
+#include "groups/storage/records/group.h"
 #include "groups/sync/keys/key_labels.h"
 #include "groups/sync/keys/key_manager.h"
 #include "groups/sync/keys/primitives.h"

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "groups/forward.h"
-#include "groups/sync/keys/key_pair.h"
+#include "groups/storage/device/key_pair.h"
 
 namespace kgx::crypto {
 

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "groups/forward.h"
-#include "groups/sync/keys/key_pair.h"
+#include "groups/storage/device/key_pair.h"
 
 namespace kgx::crypto {
 

@@ -4,11 +4,11 @@
 
 #include "groups/common/text.h"
 #include "groups/core/conversations/conversation_manager.h"
-#include "groups/core/group/group.h"
 #include "groups/core/members/member_records.h"
 #include "groups/core/members/membership_manager.h"
 #include "groups/core/tasks/incoming_tasks.h"
 #include "groups/storage/database_manager.h"
+#include "groups/storage/records/group.h"
 #include "groups/sync/receiving/greetings.h"
 #include "groups/sync/receiving/member_info_records.h"
 #include "groups/sync/receiving/membership_records.h"

@@ -4,7 +4,7 @@
 // The first byte: bit 0, the group is protected; bit 1, the rest is the whole message.
 #include <cstdlib>
 
-#include "groups/sync/wire/message_context.h"
+#include "groups/common/message_context.h"
 #include "runtime/log/sinks.h"
 #include "testing/groups_circle.h"
 

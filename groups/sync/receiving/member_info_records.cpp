@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "groups/common/files.h"
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/core/contacts/contact_updates.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/members/group_members.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/keys/key_manager.h"

@@ -1,12 +1,12 @@
 #include "groups/sync/receiving/membership_records.h"
 
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/core/contacts/contact_manager.h"
 #include "groups/core/conversations/conversation_manager.h"
 #include "groups/core/group/group_icons.h"
 #include "groups/core/group/group_leaving.h"
 #include "groups/core/group/group_settings.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/members/group_members.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/backup/restorer.h"

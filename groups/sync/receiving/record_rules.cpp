@@ -1,7 +1,7 @@
 #include "groups/sync/receiving/record_rules.h"
 
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
-#include "groups/core/host/profile.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/keys/key_manager.h"
 #include "groups/sync/receiving/member_info_records.h"

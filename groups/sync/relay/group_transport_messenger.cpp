@@ -1,9 +1,10 @@
 #include "groups/sync/relay/group_transport_messenger.h"
 
 #include "groups/common/errors.h"
+#include "groups/common/message_context.h"
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
 #include "groups/core/host/outside.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/ui/globals_manager.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/invitations/invitation_manager.h"
@@ -14,7 +15,6 @@
 #include "groups/sync/sending/group_sync_sender.h"
 #include "groups/sync/wire/kgxd_message.h"
 #include "groups/sync/wire/kgxd_tags.h"
-#include "groups/sync/wire/message_context.h"
 #include "runtime/guarded.h"
 #include "runtime/log/log.h"
 
@@ -161,7 +161,8 @@ std::string GroupTransportMessenger::prv_whyNotLeave(const std::string& groupNam
   if (std::string text; core_.db.getSpecialRecord(special_records::recoveryStarted, text))
     start = utils::toNumberOr<std::uint64_t>(text, 0);
   if (!start) return because + "a group recovery has been initiated.";
-  if (const auto now = utils::nowMs(); now < start || now - start < options.recoveryWait)
+  if (const auto now = utils::nowMs();
+      now < start || std::chrono::milliseconds(now - start) < options.recoveryWait)
     return because + "the questionable period hasn't been passed since recovery was started.";
   const std::string name =
       groupName.substr(0, groupName.size() - std::min(groupName.size(), uniqueSuffixSize));

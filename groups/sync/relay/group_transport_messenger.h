@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <string>
@@ -27,7 +28,7 @@ class GroupTransportMessenger {
     InactiveMemberChecker& inactiveMembers;
   };
   struct Options {
-    std::uint64_t recoveryWait;  // milliseconds after a recovery in which no group is left
+    std::chrono::milliseconds recoveryWait;  // after a recovery in which no group is left
   };
 
   GroupTransportMessenger(Neighbours neighbours, Options options);

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "groups/analytics/group_emitter.h"
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
 #include "groups/core/contacts/contact_manager.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/members/group_members.h"
 #include "groups/core/news/group_update_manager.h"
 #include "groups/storage/database_manager.h"
@@ -49,15 +49,14 @@ utils::PinSet InactiveMemberChecker::checkMembers(const data::Group& group,
 
 bool InactiveMemberChecker::prv_isTimeForCheck(std::uint32_t groupId) {
   constexpr char operation[] = "::prv_kickInactiveMembers: ";
-  if (!options.checkInterval || checkInProgress_) {
+  if (!options.checkInterval.count() || checkInProgress_) {
     YUL_LOG(6) << logName << operation
                << (checkInProgress_ ? "inactive check in progress" : "inactive check disabled");
     return false;
   }
   const auto now = std::chrono::steady_clock::now();
   const auto [last, isFirst] = lastChecks_.try_emplace(groupId, now);
-  const std::uint64_t since = (now - last->second) / std::chrono::milliseconds(1);
-  if (!isFirst && since < options.checkInterval) {
+  if (!isFirst && now - last->second < options.checkInterval) {
     YUL_LOG(6) << logName << operation << "not time for check groupId=" << groupId;
     return false;
   }
@@ -68,11 +67,12 @@ bool InactiveMemberChecker::prv_isTimeForCheck(std::uint32_t groupId) {
 
 utils::PinSet InactiveMemberChecker::prv_longOffline(const utils::PinSet& members) const {
   utils::PinSet offline;
-  if (!options.offlineThreshold) return offline;
+  if (!options.offlineThreshold.count()) return offline;
   const std::uint64_t now = utils::nowMs();
   for (const auto& member : members.pins()) {
     const std::uint64_t since = core_.db.getOutOfCoverageTime(member).value_or(0);
-    if (since && since < now && now - since > options.offlineThreshold) offline.add(member);
+    if (since && since < now && std::chrono::milliseconds(now - since) > options.offlineThreshold)
+      offline.add(member);
   }
   return offline;
 }
@@ -80,8 +80,9 @@ utils::PinSet InactiveMemberChecker::prv_longOffline(const utils::PinSet& member
 void InactiveMemberChecker::prv_kickInactiveMembers(const data::Group& group,
                                                     utils::PinSet& reachable) {
   utils::PinSet inactive;
-  if (options.questionableThreshold)
-    inactive = core_.db.getQuestionableGroupMembers(group.id(), options.questionableThreshold);
+  if (options.questionableThreshold.count())
+    inactive =
+        core_.db.getQuestionableGroupMembers(group.id(), options.questionableThreshold.count());
   reachable.removeAll(inactive);
   const utils::PinSet offline = prv_longOffline(reachable);
   if (!group.isAdmin()) {

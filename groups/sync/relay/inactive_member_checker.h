@@ -22,10 +22,10 @@ class InactiveMemberChecker {
     core::GroupUpdateManager& updates;
     GroupSyncSender& syncSender;
   };
-  struct Options {  // milliseconds; 0: never
-    std::uint64_t checkInterval;
-    std::uint64_t questionableThreshold;
-    std::uint64_t offlineThreshold;
+  struct Options {  // 0: never
+    std::chrono::milliseconds checkInterval;
+    std::chrono::milliseconds questionableThreshold;
+    std::chrono::milliseconds offlineThreshold;
   };
 
   InactiveMemberChecker(Neighbours neighbours, Options options);

@@ -1,13 +1,13 @@
 #include "groups/sync/relay/persisted_hvx_connection.h"
 
 #include "groups/common/errors.h"
+#include "groups/common/message_context.h"
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
 #include "groups/core/host/core.h"
-#include "groups/core/host/profile.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/wire/framing.h"
 #include "groups/sync/wire/kgxd_message.h"
-#include "groups/sync/wire/message_context.h"
 #include "runtime/db/transaction.h"
 #include "runtime/guarded.h"
 #include "runtime/log/log.h"
@@ -145,7 +145,7 @@ PersistedHVXConnection::SendResult::type PersistedHVXConnection::prv_transmit(
 void PersistedHVXConnection::prv_handleSendResult(SendResult::type result, Message& message) {
   if (result == SendResult::PermanentFailure) {
     prv_resetNextSendTimeFor(message.messageId);
-  } else if (result == SendResult::Sent && !settings().sentRetryTimeout) {
+  } else if (result == SendResult::Sent && !settings().sentRetryTimeout.count()) {
     prv_finish(message);
   } else {
     if (result == SendResult::Sent) ++message.sendRetries;
@@ -221,7 +221,7 @@ bool PersistedHVXConnection::prv_prepareRetry(Message& message, std::uint64_t no
              << "retrying packet for the first time so tagging packet with retry bit";
   message.appSubType |= retryBit;
   // In a protected message, the signature covers the sub-type.
-  if (message.appType != msg::AppType::UnprotectedKgxd || !settings().ackedRetryTimeout.value_or(0))
+  if (message.appType != msg::AppType::UnprotectedKgxd || !settings().ackedRetryTimeout.count())
     return true;
   try {
     msg::kgxd::OutgoingUnprotectedKgxdMessage::setRetryBit(message.data, message.appSubType);
@@ -287,7 +287,7 @@ void PersistedHVXConnection::prv_handleDeliveryInfoAcked(Message& message) {
   constexpr char operation[] = "::prv_handleDeliveryInfoAcked: ";
   const auto destinations = message.destinations.value_or(utils::PinSet());
   YUL_LOG(6) << *this << operation << " PINs=" << destinations;
-  if (!message.noDeliveryConfirmation && settings().ackedRetryTimeout.value_or(0)) {
+  if (!message.noDeliveryConfirmation && settings().ackedRetryTimeout.count()) {
     message.state = unsent::acked;
     message.ackRetries = message.ackRetries.value_or(0) + 1;
     if (message.ackRetries == 1u) message.sendRetries = 1;
@@ -325,7 +325,7 @@ void PersistedHVXConnection::prv_handleDeliveryInfoError(Error::type error,
   YUL_LOG(2) << *this << operation << "permanent network error for message id=" << message.messageId
              << " error=" << error;
   prv_updateMessageDestinations(pins, message);
-  core_.hub.hvxErrorNotification(error);
+  core_.core.hvxErrorNotification(error);
 }
 
 void PersistedHVXConnection::prv_updateMessageDestinations(const utils::PinSet& settled,

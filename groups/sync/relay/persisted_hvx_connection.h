@@ -26,7 +26,7 @@ class PersistedHVXConnection : public database::PersistedConnection {
     const core::Outside& outside;
     const core::Profile& profile;
     database::DatabaseManager& db;
-    core::Core& hub;
+    core::Core& core;
   };
   struct Options {
     std::string type;  // unsent::kgxk or unsent::kgxd

@@ -1,8 +1,8 @@
 #include "groups/sync/sending/group_sync_sender.h"
 
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
 #include "groups/core/host/core.h"
-#include "groups/core/host/profile.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/errors.h"
 #include "groups/sync/keys/key_manager.h"
@@ -38,7 +38,7 @@ GroupSyncSender::~GroupSyncSender() = default;
 SyncQueue GroupSyncSender::createSyncQueue(const data::Group& group) {
   return SyncQueue({.profile = core_.profile,
                     .db = core_.db,
-                    .hub = core_.hub,
+                    .core = core_.core,
                     .keyManager = core_.keyManager,
                     .syncSender = *this},
                    group);

@@ -23,7 +23,7 @@ class GroupSyncSender {
     const core::Profile& profile;
     database::DatabaseManager& db;
     const yul::crypto::KpCrypto& crypto;
-    core::Core& hub;
+    core::Core& core;
     core::KeyManager& keyManager;
     hvx::PersistedHVXConnection& kgxd;
   };

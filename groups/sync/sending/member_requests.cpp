@@ -102,7 +102,7 @@ void MemberRequests::prv_sendMembersRequest(const data::Group& group, const Memb
              << " groupId=" << group.id();
   utils::PinSet destinations;
   destinations.add(destination);
-  core_.hub.sendToGroupMembers(group, destinations, *message, {.noDeliveryConfirmation = true});
+  core_.core.sendToGroupMembers(group, destinations, *message, {.noDeliveryConfirmation = true});
 }
 
 // Makes it a member, whose answer is taken. Any real record is newer.

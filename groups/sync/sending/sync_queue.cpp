@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "groups/common/constants.h"
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/members/group_members.h"
 #include "groups/storage/database_manager.h"
 #include "groups/storage/lazy_transaction.h"

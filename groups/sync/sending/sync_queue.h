@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "groups/common/pin_set.h"
-#include "groups/core/group/group.h"
 #include "groups/forward.h"
+#include "groups/storage/records/group.h"
 #include "groups/storage/records/record.h"
 #include "groups/sync/errors.h"
 #include "groups/sync/relay/send_options.h"
@@ -36,7 +36,7 @@ class SyncQueue {
   struct Neighbours {
     const core::Profile& profile;
     database::DatabaseManager& db;
-    core::Core& hub;
+    core::Core& core;
     core::KeyManager& keyManager;
     GroupSyncSender& syncSender;
   };

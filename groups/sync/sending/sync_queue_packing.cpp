@@ -18,7 +18,7 @@ void SyncQueue::prv_sendRecordMessages(bool allDelivered) {
   std::size_t outer = 0, inner = 0;
   const auto flush = [&] {
     if (!message->estimatedSize()) return;
-    core_.hub.sendToGroupMembers(group_, destinations, *message, sendOptions);
+    core_.core.sendToGroupMembers(group_, destinations, *message, sendOptions);
     message->clear();
     ++outer;
   };

@@ -2,8 +2,8 @@
 
 #include <map>
 
+#include "groups/common/profile.h"
 #include "groups/common/record_names.h"
-#include "groups/core/host/profile.h"
 #include "groups/core/messages/group_message.h"
 #include "groups/media/appointments/group_calendar.h"
 #include "groups/media/calendar/errors.h"

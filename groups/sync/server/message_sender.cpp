@@ -1,7 +1,7 @@
 #include "groups/sync/server/message_sender.h"
 
+#include "groups/common/profile.h"
 #include "groups/core/host/outside.h"
-#include "groups/core/host/profile.h"
 #include "groups/sync/server/code_names.h"
 #include "groups/sync/server/persisted_proxy.h"
 #include "protocol/groups/shared_group_access.h"

@@ -132,7 +132,7 @@ void PersistedProxy::prv_handleOutboundMessageResponse(std::uint32_t messageId,
     YUL_LOG(2) << logName << operation << "message " << messageId << " failed - will retry";
     message->state = unsent::localFail;
     prv_updateNextSendTime(*message, false);
-  } else if (!settings().sentRetryTimeout || message->noDeliveryConfirmation) {
+  } else if (!settings().sentRetryTimeout.count() || message->noDeliveryConfirmation) {
     prv_resetNextSendTimeFor(messageId);
   } else {
     YUL_LOG(6) << logName << operation << "message " << messageId

@@ -1,11 +1,8 @@
 #include <algorithm>
 
-#include "groups/core/contacts/contact.h"
 #include "groups/core/conversations/group_conversation.h"
-#include "groups/core/group/group.h"
 #include "groups/core/members/group_member.h"
 #include "groups/core/messages/group_message.h"
-#include "groups/core/news/group_update_item.h"
 #include "groups/core/requests/handle_request.h"
 #include "groups/core/requests/handlers.h"
 #include "groups/core/requests/lists/lists.h"
@@ -16,10 +13,13 @@
 #include "groups/core/ui/group_uri_manager.h"
 #include "groups/core/ui/response_manager.h"
 #include "groups/media/appointments/group_calendar.h"
-#include "groups/media/pictures/group_picture.h"
 #include "groups/media/pictures/group_picture_comment.h"
-#include "groups/sync/backup/group_restore.h"
-#include "groups/sync/invitations/group_invitation.h"
+#include "groups/storage/device/contact.h"
+#include "groups/storage/device/group_invitation.h"
+#include "groups/storage/device/group_restore.h"
+#include "groups/storage/records/group.h"
+#include "groups/storage/records/group_picture.h"
+#include "groups/storage/records/group_update_item.h"
 #include "runtime/db/errors.h"
 #include "runtime/log/log.h"
 

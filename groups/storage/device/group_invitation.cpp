@@ -1,4 +1,4 @@
-#include "groups/sync/invitations/group_invitation.h"
+#include "groups/storage/device/group_invitation.h"
 
 #include "groups/common/text.h"
 #include "runtime/json/writer.h"

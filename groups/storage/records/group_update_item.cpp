@@ -1,4 +1,4 @@
-#include "groups/core/news/group_update_item.h"
+#include "groups/storage/records/group_update_item.h"
 
 #include "groups/common/data_buffer.h"
 #include "groups/common/errors.h"

@@ -1,4 +1,4 @@
-#include "groups/sync/keys/key_pair.h"
+#include "groups/storage/device/key_pair.h"
 
 #include "groups/common/data_buffer.h"
 #include "groups/common/errors.h"

@@ -7,7 +7,7 @@
 
 #include "groups/common/uri.h"
 #include "groups/forward.h"
-#include "groups/sync/keys/key_pair.h"
+#include "groups/storage/device/key_pair.h"
 #include "runtime/pin/pin.h"
 
 namespace kgx::database {

@@ -1,4 +1,4 @@
-#include "groups/core/host/profile.h"
+#include "groups/common/profile.h"
 
 #include <ostream>
 

@@ -1,4 +1,4 @@
-#include "groups/media/pictures/group_picture.h"
+#include "groups/storage/records/group_picture.h"
 
 #include <ostream>
 

@@ -1,4 +1,4 @@
-#include "groups/sync/backup/group_restore.h"
+#include "groups/storage/device/group_restore.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "groups/core/contacts/contact.h"
+#include "groups/storage/device/contact.h"
 
 #include <ostream>
 

@@ -1,4 +1,4 @@
-#include "groups/core/group/group.h"
+#include "groups/storage/records/group.h"
 
 #include <ostream>
 
