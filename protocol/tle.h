@@ -76,12 +76,16 @@ std::ostream& indent(std::ostream& out, unsigned levels);
 class TaggedTle : public Tle {
  public:
   std::ostream& print(std::ostream& out, unsigned indent) const override;
-  virtual int type() const = 0;
+  int type() const { return code(); }
+
+ private:
+  virtual int code() const = 0;
 };
 
 // Travels in a packet, in a frame of its own.
 class MessageTle : public TaggedTle {
  public:
+  Message::type type() const { return static_cast<Message::type>(TaggedTle::type()); }
   void write(std::string& out) const override;
 
  protected:
@@ -121,7 +125,9 @@ template <Message::type Code, typename Base = MessageTle>
 class Coded : public Base {
  public:
   std::string_view name() const override { return nameOf(Code); }
-  int type() const override { return Code; }
+
+ private:
+  int code() const override { return Code; }
 };
 
 template <typename M, Message::type Code>
@@ -134,7 +140,9 @@ template <SubMessageType::type Code>
 class CodedSub : public SubMessageTle {
  public:
   std::string_view name() const override { return nameOf(Code); }
-  int type() const override { return Code; }
+
+ private:
+  int code() const override { return Code; }
 };
 
 }  // namespace yul::yul_im

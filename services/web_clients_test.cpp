@@ -121,13 +121,15 @@ void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
 void uploadAvatar(Clients& c) {
   c.avatars.recordLocalSmallAvatar("aa", "picture");
-  c.change([](auto& changes) { changes.avatarHash = "aa", changes.avatarState = 2; });
+  c.change([](auto& changes) {
+    changes.avatarHash = "aa", changes.avatarState = AvatarState::UploadNeeded;
+  });
   c.bus.doAvatarRequests();
 }
 
 void removeAvatar(Clients& c) {
   c.change([&](auto& changes) {
-    changes.avatarState = 2;
+    changes.avatarState = AvatarState::UploadNeeded;
     changes.avatarDeleteUrl = c.server.url("/avatars/1001");
   });
   c.bus.doAvatarRequests();
@@ -192,7 +194,8 @@ const Case cases[] = {
      "GET /avatars/1001",
      [](auto& c) {
        c.change([&](auto& changes) {
-         changes.avatarState = 1, changes.avatarUrl = c.server.url("/avatars/1001");
+         changes.avatarState = AvatarState::DownloadNeeded,
+         changes.avatarUrl = c.server.url("/avatars/1001");
        });
        c.bus.doAvatarRequests();
      },
@@ -499,7 +502,8 @@ TEST_F(WebClients, APackBecomesOwnedAlthoughAMessageAskedFirst) {
 TEST_F(WebClients, AnOldAvatarMovesToTheCloudWithoutNoticeToContacts) {
   Clients c(server);
   c.avatars.recordLocalSmallAvatar("aa", "picture");
-  c.change([](auto& changes) { changes.avatarHash = "aa", changes.avatarState = 0; });
+  c.change(
+      [](auto& changes) { changes.avatarHash = "aa", changes.avatarState = AvatarState::InSync; });
   for (int pass = 0; pass < 2; ++pass) c.bus.doAvatarRequests(), c.settle();
   EXPECT_EQ(c.db.value(avatarFields), "state 0 service cloud");
   EXPECT_EQ(server.calls("PUT /avatars/*").size(), 1u);

@@ -93,7 +93,7 @@ void Stats::countTime(const char* name, std::int64_t milliseconds) {
 std::vector<Counts> Stats::retrieve() {
   std::vector<Counts> list;
   const bool done = succeeds(className, ": Error retrieving counts: ", [&] {
-    yul::db::Transaction transaction(db_.database(), true);
+    db::Transaction transaction(db_);
     Query(db_, "update StatsCounts set LastCount = Count where LastCount != Count").run();
     {
       Query rows(db_,
@@ -114,7 +114,7 @@ std::vector<Counts> Stats::retrieve() {
 
 void Stats::decrement() {
   succeeds(className, ": Error decrementing counts: ", [&] {
-    yul::db::Transaction transaction(db_.database(), true);
+    db::Transaction transaction(db_);
     Query(db_, "update StatsCounts set Count = max(0, Count - LastCount), LastCount = 0").run();
     Query(db_, "delete from StatsCounts where Count == 0 and LastCount == 0").run();
     transaction.commit();

@@ -45,11 +45,11 @@ void ReadyHome::write(const std::filesystem::path& home) const {
   changes.registrationPassword = keys::readyPassword;
   changes.guid = "KMX_P2P";
   changes.suid = "srv1";
-  changes.isDisplayNameSynced = 1;
-  changes.isPersonalMessageSynced = 1;
-  changes.isRegistrationPasswordSynced = 1;
-  changes.isOsVersionSynced = 1;
-  changes.isClientBundleSynced = 1;
+  changes.isDisplayNameSynced = ServerValueState::Synced;
+  changes.isPersonalMessageSynced = ServerValueState::Synced;
+  changes.isRegistrationPasswordSynced = ServerValueState::Synced;
+  changes.isOsVersionSynced = ServerValueState::Synced;
+  changes.isClientBundleSynced = ServerValueState::Synced;
   changes.isClientCapabilitiesSynced = true;
   if (!profile.setLocalPin(Pin(pin)) || !profile.update(changes)) {
     throw std::runtime_error("Can't write the profile");

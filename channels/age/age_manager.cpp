@@ -11,6 +11,7 @@
 #include "store/people/emittable_user.h"
 #include "store/profile/profile.h"
 #include "store/profile/settings.h"
+#include "store/query.h"
 
 namespace kmx::channels {
 namespace {
@@ -141,7 +142,7 @@ void AgeManager::evaluateChannelsState() try {
              << ", current BusProfileState = " << profile->busProfileState;
   const auto after = prv_statesOfProfile(before);
   {
-    Transaction transaction(core_.db.database(), true);
+    db::Transaction transaction(core_.db);
     if (after.validation != before.validation) {
       Globals::set(core_.db, Globals::dateOfBirthValidationState, after.validation);
     }

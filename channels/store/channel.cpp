@@ -126,7 +126,7 @@ Channel::Channel(MasterDb& db, bool isOwner, const Fields& fields,
       db_(&db) {
   if (isOwner) ownerId = localUserId;
 
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   data = prepareData(db, fields.id, dataFields);
   channelId = data.id;
   uri = uriOf(data);
@@ -146,8 +146,8 @@ Channel::Channel(MasterDb& db, bool isOwner, const Fields& fields,
 
   std::unique_ptr<kmx::data::User> owner;
   if (!ownerId) {
-    owner = std::make_unique<kmx::data::User>(db, kmx::data::User::Fields{.channelId = channelId},
-                                              true);
+    owner = std::make_unique<kmx::data::User>(
+        kmx::data::User::findOrCreate(db, {.channelId = channelId}));
     ownerId = owner->id;
     if (!Update(db, "Channels").put("OwnerId", ownerId).where("ChannelId", channelId).run()) {
       throw yul::db::db_error("Did not save the ownerId for channel row id=" +
@@ -196,7 +196,7 @@ bool Channel::remove(MasterDb& db, std::int64_t id, Removed* removed) {
   bool isRemoved = false;
   succeeds(className, text, [&] {
     Removed found;
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     {
       Query row(db, "select UserId from Users where ChannelIdIdent = @id and UserId != 0");
       if (row.bind("@id", id).next()) {

@@ -100,7 +100,7 @@ ChannelData::ChannelData(MasterDb& db, const Fields& fields) {
   prv_take(fields);
   imageUrlIsDirty = imageUrl && !imagePath;
   try {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     Insert insert(db, "ChannelData");
     insert.put("ExternalId", externalId)
         .put("PrivateChannelLimit", privateChannelLimit)
@@ -159,7 +159,7 @@ bool ChannelData::apply(MasterDb& db, const Fields& fields) {
   bool applied = false;
   succeeds(
       className, ": Failed to apply changes to ChannelData with " + idText(fields) + ": ", [&] {
-        yul::db::Transaction transaction(db.database(), true);
+        db::Transaction transaction(db);
         const auto id = fields.id ? *fields.id : getId(db, *fields.externalId);
         Update update(db, "ChannelData");
         update.where("ChannelDataId", id).set("PrivateChannelLimit", fields.privateChannelLimit);

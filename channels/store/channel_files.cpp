@@ -112,7 +112,7 @@ void ChannelData::syncDirectories(MasterDb& db) {
 
 void ChannelData::migrateImagePaths(MasterDb& db) {
   succeeds(className, ": Failed to update all image paths: ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     std::map<std::int64_t, std::string> names;
     {
       Query rows(db,
@@ -141,7 +141,7 @@ bool ChannelData::remove(MasterDb& db, std::int64_t id,
                          const std::optional<std::string>& externalId) {
   const auto text = ": Can't remove ChannelData row id=" + std::to_string(id) + ": ";
   return succeeds(className, text, [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     // One that the service doesn't know yet has no posts with images.
     if (const auto known = externalId ? externalId : findExternalId(db, id)) {
       Query(db, "delete from PostImages where ChannelExternalId = @id").bind("@id", *known).run();

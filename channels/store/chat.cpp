@@ -42,7 +42,7 @@ Chat::Chat(MasterDb& db, const std::string& channelExternalId,
   }
   YUL_LOG(6) << *this << ": Found existing channel chat for channelId=" << channelExternalId;
 
-  auto user = std::make_unique<User>(db, User::Fields{.channelId = channelId}, false);
+  auto user = std::make_unique<User>(User::find(db, {.channelId = channelId}));
   if (participant) {
     *participant =
         std::make_unique<Participant>(Participant::loadByConversationAndUser(db, *this, *user));
@@ -62,7 +62,7 @@ Chat::Chat(MasterDb& db, User& owner, const ConversationUri& requested,
         "Refusing to load/create a channel chat for channelId=" + std::to_string(*owner.channelId) +
         " that isn't currently allowing chats");
   }
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   findOrCreate(owner,
                baseSelect +
                    " join Participants P on C.ConversationId = P.ConversationId"
@@ -94,7 +94,7 @@ Chat::Chat(MasterDb& db, User& sender, const std::string& externalId,
         "Cannot construct inbound conversation when local user is not channel owner");
   }
 
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   prv_findOrCreate(sender, externalId, channelExternalId);
   Participant::addOrUpdateLocalUser(db, *this);
   participant = std::make_unique<Participant>(addActive(sender));
@@ -190,7 +190,7 @@ bool Chat::isChannelChat(MasterDb& db, const std::string& externalId) try {
 
 void Chat::removeAll(MasterDb& db, std::int64_t channelId, std::vector<ConversationUri>& removed,
                      std::vector<UserUri>& removedUsers) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   std::vector<std::int64_t> ids;
   {
     Query rows(db, "select ConversationId from Conversations where ChannelId = @channelId");

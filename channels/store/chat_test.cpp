@@ -34,7 +34,7 @@ struct ChatTest : testing::Test {
   void allowChats(std::int64_t id, bool allow) {
     EXPECT_TRUE(ChannelData::apply(db, {.id = id, .chatEnabled = allow}));
   }
-  User sender(const char* pin) { return User(db, {.pin = Pin(pin)}, true); }
+  User sender(const char* pin) { return User::findOrCreate(db, {.pin = Pin(pin)}); }
   Chat receive(User& user, const std::string& externalId, const std::string& channel = "A") {
     return Chat(db, user, externalId, channel, participant);
   }

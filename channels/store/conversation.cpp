@@ -104,7 +104,7 @@ bool ChannelConversation::disableByPost(MasterDb& db, const std::string& postId,
   const auto text = ": Error updating isEnabled field of ChannelConversation with PostId=\"" +
                     postId + '"' + (commentId ? " and CommentId=\"" + *commentId + '"' : "");
   const bool done = succeeds(className, text + ": ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     Query(db,
           "update ChannelConversation set IsEnabled = 0"
           " where PostId = @postId and CommentId = coalesce(@commentId, CommentId)")
@@ -135,7 +135,7 @@ bool ChannelConversation::disableByThread(MasterDb& db, const std::string& chann
                        '%';
   const auto text = ": Error updating isEnabled field of ChannelConversation with " + thread + ": ";
   const bool done = succeeds(className, text, [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     Query(db, "update ChannelConversation set IsEnabled = 0 where Id like @pattern escape '\\'")
         .bind("@pattern", pattern)
         .run();
@@ -157,7 +157,7 @@ bool ChannelConversation::remove(MasterDb& db, const std::string& id) {
   bool removed = false;
   const auto text = ": Error deleting ChannelConversation with id=\"" + id + "\": ";
   succeeds(className, text, [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     ChannelConversation found;
     {
       Query row(db, baseSelect + " where C.Id = @id");
@@ -196,7 +196,7 @@ bool ChannelConversation::removeByChannel(MasterDb& db, const ChannelExternalUri
   const auto text =
       ": Error retrieving ChannelConversation id for Channel Uri=\"" + channel.text() + '"';
   return succeeds(className, text, [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     const auto channelDataId = ChannelData::getId(db, channel.value());
     {
       Query rows(db, "select Id from ChannelConversation where ChannelDataId = @channelDataId");

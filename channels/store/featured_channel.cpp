@@ -53,7 +53,7 @@ bool FeaturedChannel::loadAll(MasterDb& db, std::vector<FeaturedChannel>& channe
 bool FeaturedChannel::replaceAll(MasterDb& db, const List& channels,
                                  std::vector<ChannelExternalUri>& removed) {
   return succeeds(className, ": Error replacing the featured channel list: ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     Query(db, "delete from FeaturedChannels").run();
     for (const auto& [channel, fields] : channels) {
       if (!fields.externalId) {

@@ -110,7 +110,7 @@ void trim(MasterDb& db, const Table& table, const std::string& channelExternalId
         const auto old = Sql("select ") + table.id + " from " + table.name +
                          " where ChannelId = @channelId order by " + table.id +
                          " desc limit -1 offset 5";
-        yul::db::Transaction transaction(db.database(), true);
+        db::Transaction transaction(db);
         {
           Query rows(db, selectOfChannel(table) + " and F." + table.id + " in (" + old + ")");
           rows.bind("@channelExternalId", channelExternalId).bind("@channelId", channelId);

@@ -71,7 +71,7 @@ ChannelNotification::ChannelNotification(MasterDb& db, const std::string& channe
       targetCommentSequenceId(comment.parentSequence),
       triggerCommentSequenceId(comment.sequence),
       lastModifiedTime(timestamp.value_or(nowInMilliseconds())) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   prv_insert(db);
   ChannelNotificationComment(db, id, postSequenceId, comment);
   prv_trim(db, maxCount);
@@ -146,7 +146,7 @@ bool ChannelNotification::update(MasterDb& db, const Changes& changes) {
   const auto text = ": Error updating channel notification with id=" + std::to_string(changes.id);
   bool updated = false;
   succeeds(className, text + ": ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     if (!db::Update(db, "ChannelNotifications")
              .set("TriggerCommentSequenceId", changes.triggerCommentSequenceId)
              .set("TriggerPostSequenceId", changes.triggerPostSequenceId)
@@ -173,7 +173,7 @@ bool ChannelNotification::markReadUpTo(MasterDb& db, std::uint64_t time,
   const auto text = ": Error marking ChannelNotifications as read with lastModifiedTime <= " +
                     std::to_string(time) + ": ";
   return succeeds(className, text, [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     {
       Query rows(db,
                  "select ChannelNotificationId from ChannelNotifications"
@@ -239,7 +239,7 @@ bool ChannelNotification::removeMatching(MasterDb& db, std::vector<kmxds::Emitta
                                          const std::optional<std::string>& targetComment) {
   if (!findIds(db, ids, channelExternalId, types, targetPost, targetComment)) return false;
   return succeeds(className, ": Error removing ChannelNotifications: ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     for (const auto& id : ids) {
       Query(db, "delete from ChannelNotifications where ChannelNotificationId = @id")
           .bind("@id", id.value)

@@ -84,7 +84,7 @@ bool ChannelOfficeHours::update(MasterDb& db, const Fields& fields) {
   bool updated = false;
   succeeds(className, text, [&] {
     const auto id = ChannelData::getId(db, fields.channelExternalId);
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     if (fields.timezone && !Update(db, "ChannelData")
                                 .put("OfficeHoursTimezone", *fields.timezone)
                                 .where("ChannelDataId", id)

@@ -118,7 +118,7 @@ ChannelPost::ChannelPost(const Fields& fields)
 ChannelPost::ChannelPost(MasterDb& db, const Fields& fields,
                          std::optional<std::uint32_t> maxCachedPosts, Removed& removed)
     : ChannelPost(fields) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   channelDataId = ChannelData::getId(db, channelExternalId);
   bool isStored = false;
   {

@@ -64,7 +64,7 @@ PostImage::PostImage(MasterDb& db, ChannelExternalUri channel, std::string post,
 
 void PostImage::removeUnreferenced(MasterDb& db, const std::string& channelExternalId,
                                    std::vector<PostImage>& removed) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   const auto channelDataId = ChannelData::getId(db, channelExternalId);
   const ChannelExternalUri channel(channelExternalId);
   std::vector<std::int64_t> ids;

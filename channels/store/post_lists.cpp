@@ -140,7 +140,7 @@ bool ChannelPost::enforceCacheLimit(MasterDb& db, std::int64_t channelDataId,
   return succeeds(
       className, text,
       [&] {
-        yul::db::Transaction transaction(db.database(), true);
+        db::Transaction transaction(db);
         std::vector<PostKey> old;
         {
           Query rows(db,
@@ -197,7 +197,7 @@ bool ChannelPost::clearIsNewUpTo(MasterDb& db, const PostKey& last, std::vector<
   const auto text = ": Error clearing isNew flags for channel posts with timePosted <=" +
                     std::to_string(last.timePosted) + " and externalId <=" + last.externalId + ": ";
   return succeeds(className, text, [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     {
       Query rows(db,
                  "select D.ExternalId, P.ExternalId, P.TimePosted from ChannelPosts P"

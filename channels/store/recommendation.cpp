@@ -112,7 +112,7 @@ void ChannelRecommendation::toJson(JsonWriter& element) const {
 ChannelSearchQuery::ChannelSearchQuery(const ListRequest& request, const JsonReader& element)
     : searchId(element.get("searchId").asString()), query(element.get("query").asString()) {
   if (query.empty()) throw yul::json::parser::exception("Empty query is not allowed");
-  yul::db::Transaction transaction(request.db.database(), true);
+  db::Transaction transaction(request.db);
   Insert(request.db, "ChannelSearchQuery").put("SearchId", searchId).put("Query", query).run();
   succeeds(
       "kmx::channels::data::ChannelSearchQuery",

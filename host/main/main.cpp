@@ -277,7 +277,8 @@ Main::Main(yul::io::AsyncLoop& loop, const ComponentOptions& options, Service& s
             .avatars = avatars_,
             .onProfileAvatar =
                 [this](auto&... avatar) {
-                  return uiMessenger_.profile->storeProfileAvatar(avatar..., 0);
+                  return uiMessenger_.profile->storeProfileAvatar(avatar...,
+                                                                  data::AvatarState::InSync);
                 },
             .onContactAvatar =
                 [this](auto id, auto&... avatar) {

@@ -19,7 +19,7 @@ std::vector<RecipientAddress> addressesOf(const std::vector<Participant>& partic
 }
 
 data::User knownUser(db::MasterDb& db, const data::Pin& pin) {
-  return data::User(db, {.pin = pin}, false);
+  return data::User::find(db, {.pin = pin});
 }
 
 std::optional<Participant> findParticipant(db::MasterDb& db, const Conversation& conversation,

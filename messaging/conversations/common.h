@@ -9,7 +9,6 @@
 #include "ports/relay/yul_im_sender.h"
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
-#include "runtime/db/transaction.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "runtime/text/printed.h"
@@ -18,12 +17,14 @@
 #include "store/messages/conversations/conversation.h"
 #include "store/messages/texts/text_message.h"
 #include "store/profile/profile.h"
+#include "store/query.h"
 
 // What the sources of this folder share; nobody else includes it.
 namespace kmx::core::chat {
 
 using data::Conversation;
 using data::Participant;
+using db::Transaction;
 using kmxds::ListMessage;
 using yul::db::db_error;
 using yul::string::printed;
@@ -32,11 +33,6 @@ using yul::yul_im::RecipientAddress;
 using JsonError = yul::json::parser::exception;
 using MessageState = data::TextMessage::State;
 using MessageType = data::TextMessage::Type;
-
-// A transaction that joins the one that is open.
-struct Transaction : yul::db::Transaction {
-  explicit Transaction(db::MasterDb& db) : yul::db::Transaction(db.database(), true) {}
-};
 
 // Where a user is reached: one who stands for a channel at its owner's PIN.
 const std::optional<data::Pin>& relayPinOf(const data::User& user);

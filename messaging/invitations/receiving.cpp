@@ -293,7 +293,7 @@ bool InvitationManager::prv_mayAutoAccept() const {
 // Anybody can name a contact's registration id, so that alone doesn't do.
 bool InvitationManager::prv_isKnownContact(const Pin& from, const Data& payload) const try {
   if (!payload.registrationId) return false;
-  const data::User user(core_.db, {.regId = payload.registrationId}, false);
+  const auto user = data::User::find(core_.db, {.regId = payload.registrationId});
   return user.isContact() && user.pin == from;
 } catch (const data::not_found&) {
   return false;
@@ -307,7 +307,7 @@ bool InvitationManager::prv_isBlocked(const Pin& from) const {
   using Item = data::UserBlockedItem;
   bool isBlocked = false;
   data::succeeds([&] {
-    const data::User user(core_.db, {.pin = from}, false);
+    const auto user = data::User::find(core_.db, {.pin = from});
     isBlocked = Item::exists(core_.db, user.uri(), Item::Type::ContactInvitation);
   });
   return isBlocked;

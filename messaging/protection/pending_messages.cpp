@@ -9,10 +9,10 @@
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
 #include "protocol/protection/protected_message.h"
-#include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
 #include "store/master_db.h"
 #include "store/messages/texts/recipient_state.h"
+#include "store/query.h"
 
 namespace kmx::core {
 
@@ -79,7 +79,7 @@ void PendingMessages::addRejectedEntry(const data::User& peer) try {
   constexpr auto type = TextMessage::Type::ProtectedMessageRejected;
   auto& db = core_.db;
   data::User user(db, peer.id);
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   std::unique_ptr<Participant> party;
   auto chat = Conversation::getOrCreateContactChat(db, user, {}, party, true);
   if (chat.messageCount &&

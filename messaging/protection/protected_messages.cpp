@@ -35,7 +35,8 @@ struct ProtectedMessages::Cipher {
 };
 
 std::optional<hvx::ProtectionContext> ProtectedMessages::prepareProtectedSend(
-    int messageType, Conversation& conversation, std::optional<std::uint32_t> messageId) {
+    yul::yul_im::Message::type messageType, Conversation& conversation,
+    std::optional<std::uint32_t> messageId) {
   if (!ProtectionManager::requiresProtection(messageType) ||
       !conversation.has(Conversation::Protected) || conversation.channelId) {
     return std::nullopt;
@@ -57,7 +58,7 @@ bool ProtectedMessages::rejectUnprotected(const EnvelopeIn& envelope, const data
   constexpr auto refusal = "Rejecting unprotected message that should have been protected";
   if (message.refuseAtOnce) throw not_delivered(refusal);
 
-  const auto type = yul::yul_im::Message::type(message.messageType);
+  const auto type = message.messageType;
   auto sender = from ? data::User(core_.db, from->id) : prv_userWith(message.pin);
   if (!sender) {
     YUL_LOG(4) << owner_ << ": Received unprotected " << type
@@ -93,7 +94,7 @@ bool ProtectedMessages::prv_mustBeProtected(const data::User* from,
 
 std::optional<data::User> ProtectedMessages::prv_userWith(const data::Pin* pin) const {
   try {
-    if (pin) return data::User(core_.db, {.pin = *pin}, false);
+    if (pin) return data::User::find(core_.db, {.pin = *pin});
   } catch (const data::not_found&) {
   } catch (const db_error& error) {
     YUL_LOG(2) << owner_ << ": Failed to lookup user via pin=" << *pin << ": " << error.what();
@@ -193,16 +194,17 @@ void ProtectedMessages::prv_noticeMissingKeys(const data::User& from) try {
              << " ignoring: " << error.what();
 }
 
-bool ProtectedMessages::prv_rejectProtectedMessage(const ProtectedMessage& message, int reason,
+bool ProtectedMessages::prv_rejectProtectedMessage(const ProtectedMessage& message,
+                                                   Reason::type reason,
                                                    const data::User& from) const {
   return message.messageId &&
          prv_sendProtectedMessageRejected(*message.messageId, reason, from, message.keyId);
 }
 
 bool ProtectedMessages::prv_sendProtectedMessageRejected(
-    std::int32_t messageId, int reason, const data::User& to,
+    std::int32_t messageId, Reason::type reason, const data::User& to,
     const std::optional<std::string>& conversationId) const {
-  const ProtectedMessageRejected rejection(messageId, Reason::type(reason), conversationId);
+  const ProtectedMessageRejected rejection(messageId, reason, conversationId);
   const auto outcome = core_.sender.send(rejection, to.address());
   const auto what = printed(" ProtectedMessageRejected to ", to.address(),
                             " with reason=", rejection.reason, " for messageId=", messageId);

@@ -7,6 +7,7 @@
 #include "messaging/protection/protection_manager.h"
 #include "ports/relay/envelope.h"
 #include "ports/relay/yul_im_sender.h"
+#include "protocol/protection/protected_message.h"
 
 namespace yul::pin {
 class Pin;
@@ -29,13 +30,13 @@ class ProtectedMessages : public yul::Concern<ProtectionManager> {
   // For the options of every message to a conversation; nothing when it isn't protected. The type
   // is that of the message itself, also of one that goes inside an EphemeralMessage.
   std::optional<hvx::ProtectionContext> prepareProtectedSend(
-      int messageType, data::Conversation& conversation,
+      yul::yul_im::Message::type messageType, data::Conversation& conversation,
       std::optional<std::uint32_t> messageId = {});
 
   // True when a message that came unprotected should have been protected: it is answered, drop it.
   // Throws hvx::not_delivered when it can't be answered. The sender may be unknown.
   struct Unprotected {
-    int messageType;
+    yul::yul_im::Message::type messageType;
     std::optional<std::string> externalId = {};  // of the conversation that the message names
     std::optional<bool> mustBeProtected = {};    // when the handler knows; else the chat decides
     std::optional<std::uint32_t> messageId = {};
@@ -63,10 +64,13 @@ class ProtectedMessages : public yul::Concern<ProtectionManager> {
                     const std::string& plaintext, const data::User& from);
   void prv_noticeMissingKeys(const data::User& from);
 
-  // The reason is one of ProtectedMessageRejected. Both tell whether the answer is on its way.
-  bool prv_rejectProtectedMessage(const yul::yul_im::ProtectedMessage& message, int reason,
+  // Both tell whether the answer is on its way.
+  bool prv_rejectProtectedMessage(const yul::yul_im::ProtectedMessage& message,
+                                  yul::yul_im::ProtectedMessageRejected::Reason::type reason,
                                   const data::User& from) const;
-  bool prv_sendProtectedMessageRejected(std::int32_t messageId, int reason, const data::User& to,
+  bool prv_sendProtectedMessageRejected(std::int32_t messageId,
+                                        yul::yul_im::ProtectedMessageRejected::Reason::type reason,
+                                        const data::User& to,
                                         const std::optional<std::string>& conversationId) const;
 };
 

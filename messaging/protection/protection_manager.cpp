@@ -60,9 +60,9 @@ void ProtectionManager::prv_requireKeyPairs() try {
 }
 
 bool ProtectionManager::isProtectionPossible(const data::Profile& profile, const data::User& peer,
-                                             int messageType) {
+                                             Message::type messageType) {
   if (data::User::isProtectionSupported(peer, profile)) return true;
-  YUL_LOG(4) << name << ": Refusing to send/receive protected " << Message::type(messageType)
+  YUL_LOG(4) << name << ": Refusing to send/receive protected " << messageType
              << " when protection not possible; local capabilities="
              << Capabilities::type(profile->clientCapabilities)
              << "; remote capabilities=" << Capabilities::type(peer.capabilities) << "; rejecting";
@@ -70,13 +70,14 @@ bool ProtectionManager::isProtectionPossible(const data::Profile& profile, const
 }
 
 void ProtectionManager::requireProtectionPossible(const data::Profile& profile,
-                                                  const data::User& peer, int messageType) {
+                                                  const data::User& peer,
+                                                  Message::type messageType) {
   if (!isProtectionPossible(profile, peer, messageType)) {
     throw hvx::not_delivered("Protected messaging not possible");
   }
 }
 
-bool ProtectionManager::requiresProtection(int messageType, int innerType) {
+bool ProtectionManager::requiresProtection(Message::type messageType, Message::type innerType) {
   switch (messageType == Message::EphemeralMessage ? innerType : messageType) {
     case Message::TextMessage:
     case Message::ConfInvite:

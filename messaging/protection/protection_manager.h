@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "messaging/protection/policy.h"
+#include "protocol/message_type.h"
 #include "runtime/concern.h"
 
 namespace yul::crypto {
@@ -84,13 +85,14 @@ class ProtectionManager {
   // Whether both sides' clients can do it; a refusal is logged. The second throws
   // hvx::not_delivered.
   static bool isProtectionPossible(const data::Profile& profile, const data::User& peer,
-                                   int messageType);
+                                   yul::yul_im::Message::type messageType);
   static void requireProtectionPossible(const data::Profile& profile, const data::User& peer,
-                                        int messageType);
+                                        yul::yul_im::Message::type messageType);
 
   // The messages that a protected chat protects; all others travel in the clear. An
   // EphemeralMessage counts as the one inside.
-  static bool requiresProtection(int messageType, int innerType = 0);
+  static bool requiresProtection(yul::yul_im::Message::type messageType,
+                                 yul::yul_im::Message::type innerType = {});
 
  private:
   void prv_requireKeyPairs();

@@ -100,7 +100,7 @@ Result::type SecondaryKeys::decryptSecondaryKey(const Pin& creator, std::string_
 }
 
 Result::type SecondaryKeys::prv_lookupProtectionKeys(const Pin& pin, KeyNames& names) const try {
-  const data::User user(core_.db, {.pin = pin}, false);
+  const auto user = data::User::find(core_.db, {.pin = pin});
   if (!user.protectionEnabled) return Result::NoProtection;
   names = {user.sharedKeyName(), user.signingKeyName()};
   return Result::Success;

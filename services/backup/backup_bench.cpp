@@ -28,7 +28,7 @@ void chat(LocalUser& user, int messages) {
   std::minstd_rand random;
   yul::db::Transaction transaction(user.db->database());
   for (int peerId = 1; peerId <= 10; ++peerId) {
-    User peer(user.db, {.pin = Pin(std::to_string(peerId))}, true);
+    auto peer = User::findOrCreate(user.db, {.pin = Pin(std::to_string(peerId))});
     std::unique_ptr<Participant> other;
     auto conversation = Conversation::getOrCreateContactChat(user.db, peer, {}, other, true);
     const auto self = Participant::addOrUpdateLocalUser(user.db, conversation);

@@ -2,6 +2,7 @@
 #include "ports/ui/list_types.h"
 #include "services/backup/restoring.h"
 #include "store/master_db.h"
+#include "store/query.h"
 
 namespace kmx::core::backup {
 namespace {
@@ -30,7 +31,7 @@ std::optional<std::int64_t> takeHeld(db::MasterDb& db, User::Fields& fields) {
     User::Fields alone;
     alone.*identity = fields.*identity;
     data::succeeds([&] {
-      first = first.value_or(User(db, alone, false).id);
+      first = first.value_or(User::find(db, alone).id);
       (fields.*identity).reset();
     });
   };
@@ -76,7 +77,7 @@ void RestoredUsers::prv_restore(const parser::Object& element) {
   const std::int64_t backupId = element.get("id").asInt64();
   const auto known = takeHeld(to_.db, fields);
   if (!known) {
-    const User& user = added_.emplace_back(to_.db, fields, true);
+    const User& user = added_.emplace_back(User::findOrCreate(to_.db, fields));
     if (fields.pin) pins_.emplace_back(*fields.pin, user.uri());
     localIds_.emplace(backupId, user.id);
     return;
@@ -88,7 +89,7 @@ void RestoredUsers::prv_restore(const parser::Object& element) {
 
 std::int64_t RestoredUsers::prv_merge(std::int64_t userId, const User::Fields& unheld) {
   if (userId == 0) return userId;  // the profile has all there is to know of him
-  yul::db::Transaction transaction(to_.db.database(), true);
+  db::Transaction transaction(to_.db);
   User user(to_.db, userId);
   const bool hadPin = user.pin.has_value();
   complete(to_.db, user, unheld);

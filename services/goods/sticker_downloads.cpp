@@ -74,7 +74,8 @@ StickerDownloads::StickerDownloads(const VirtualGoodsManager::Neighbours& core,
   YUL_LOG(5) << logName << ": Updating sticker packs directories";
   StickerPack::updateDirectories(db);
   // After an upgrade from a version that knew no thumbnails.
-  if (core_.profile->isClientBundleSynced != 1 && data::Sticker::anyThumbnailUrlMissing(db)) {
+  if (core_.profile->isClientBundleSynced != data::ServerValueState::Synced &&
+      data::Sticker::anyThumbnailUrlMissing(db)) {
     YUL_LOG(5) << logName << ": Refreshing sticker packs definition";
     StickerPack::queueRefreshAll(db);
   }

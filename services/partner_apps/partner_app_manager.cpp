@@ -37,7 +37,7 @@ constexpr std::size_t maxOutstanding = 10;
 PartnerAppManager::PartnerAppManager(Neighbours neighbours, Options options)
     : core_(std::move(neighbours)),
       options_(std::move(options)),
-      limiter_("partnerApp", 10, std::chrono::seconds(300)) {
+      pause_("partnerApp", 10, std::chrono::seconds(300)) {
   const auto& config = core_.db.config();
   data::files::createDirectory(config.partnerAppDirectory, config.partnerAppDirectoryMode);
   data::files::removeUnreferenced(core_.db, "PartnerApps", "PartnerAppId",
@@ -212,7 +212,7 @@ void PartnerAppManager::checkPartnerToken(const std::string& appId, const std::s
 // ---- The goods service
 
 bool PartnerAppManager::prv_hasCapacity() const {
-  return limiter_.allowed(RateLimiter::Clock::now()) &&
+  return pause_.allowed(PauseAfterFailures::Clock::now()) &&
          iconDownloads_.size() + additions_.size() < maxOutstanding;
 }
 
@@ -227,13 +227,13 @@ bool PartnerAppManager::prv_get(const std::string& url,
 bool PartnerAppManager::prv_succeeded(const Response& response, const char* what,
                                       const std::string& appId) {
   if (response.status == 200) {
-    limiter_.reset();
+    pause_.reset();
     return true;
   }
   YUL_LOG(2) << logName << ": Failed to fetch " << what << " for appId=" << appId
              << " Response status=" << response.status;
   if (response.status) YUL_LOG(2) << logName << ": Response=" << web::entityOf(response);
-  limiter_.recordFailure(RateLimiter::Clock::now());
+  pause_.recordFailure(PauseAfterFailures::Clock::now());
   return false;
 }
 

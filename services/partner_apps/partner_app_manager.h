@@ -9,7 +9,7 @@
 #include <string>
 
 #include "runtime/os/permissions.h"
-#include "services/partner_apps/rate_limiter.h"
+#include "services/partner_apps/pause_after_failures.h"
 
 namespace yul::crypto {
 class KpCrypto;
@@ -86,7 +86,7 @@ class PartnerAppManager {
 
   const Neighbours core_;
   const Options options_;
-  RateLimiter limiter_;
+  PauseAfterFailures pause_;
   std::multimap<std::string, Asker> additions_;  // by the application whose details they wait for
   std::set<std::string> iconDownloads_;
 };

@@ -17,7 +17,7 @@ namespace {
 
 using Changes = data::Profile::Changes;
 
-enum AvatarState : std::int32_t { InSync, DownloadNeeded, UploadNeeded };
+using enum data::AvatarState::type;
 
 struct ServiceProperties {
   bool enabled;

@@ -39,7 +39,7 @@ struct Reply {
 
 std::optional<std::string> uriOfKnownUser(db::MasterDb& db, const data::User::Fields& identities) {
   try {
-    return data::User(db, identities, false).uri().text();
+    return data::User::find(db, identities).uri().text();
   } catch (const data::not_found&) {
   } catch (const yul::db::db_error& error) {
     YUL_LOG(3) << logName

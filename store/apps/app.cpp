@@ -55,7 +55,7 @@ bool App::update(MasterDb& db, const Changes& changes) {
   const auto text = ": Error updating App pcid=" + std::to_string(changes.pcid) + ": ";
   return succeeds("kmx::data::App", text,
                   [&] {
-                    yul::db::Transaction transaction(db.database(), true);
+                    db::Transaction transaction(db);
                     found = Update(db, "Apps")
                                 .set("Name", changes.name)
                                 .set("Vendor", changes.vendor)

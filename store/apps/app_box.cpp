@@ -234,7 +234,7 @@ bool DownloadInvitation::removeIncoming(MasterDb& db, std::int64_t pcid,
   const auto text =
       "::remove(): Error removing incoming invitations for pcid=" + std::to_string(pcid) + ": ";
   return succeeds("kmx::data::DownloadInvitation", text, [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     std::vector<std::int64_t> ids;
     {
       Query rows(db,

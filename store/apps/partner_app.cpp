@@ -56,7 +56,7 @@ PartnerApp PartnerApp::load(MasterDb& db, const std::string& appId) {
 
 PartnerApp PartnerApp::store(MasterDb& db, const New& app) {
   YUL_LOG(5) << className << ": Adding a new partnerApp for appId=" << app.appId;
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   const auto replaced = idOf(db, app.appId);
   Query(db,
         "insert or replace into PartnerApps (AppId, DisplayName, Description, InstallUrl,"

@@ -25,7 +25,7 @@ void translate(Work work) {
 void DbKeyStore::generateKeyPairs() {
   translate([&] {
     // Halves of an old and a new pair would be of no use to anybody.
-    yul::db::Transaction transaction(db_.database(), true);
+    db::Transaction transaction(db_);
     KeyStore::generateKeyPairs();
     transaction.commit();
   });

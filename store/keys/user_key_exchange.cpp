@@ -128,7 +128,7 @@ void UserKeyExchange::prv_insert(std::vector<Update>& updates,
                                  std::vector<std::string>& superseded) {
   std::vector<Update> changes;
   std::vector<std::string> retired;
-  yul::db::Transaction transaction(db_->database(), true);
+  db::Transaction transaction(*db_);
   markFinishedObsolete(*db_, changes, user.value());
   std::vector<UserKeyExchange> active;
   {
@@ -239,7 +239,7 @@ void changeAll(MasterDb& db, const char* failure, Sql ids, Sql change,
                std::vector<UserKeyExchange::Update>& updates) {
   std::vector<UserKeyExchange::Update> changes;
   if (succeeds(className, failure, [&] {
-        yul::db::Transaction transaction(db.database(), true);
+        db::Transaction transaction(db);
         {
           Query rows(db, userId ? ids + " and UserId = @userId" : SqlText(ids));
           if (userId) rows.bind("@userId", *userId);
@@ -279,7 +279,7 @@ bool removeWhere(MasterDb& db, const std::string& what, const SqlText& condition
                  std::optional<std::int64_t> id, std::vector<UserKeyExchange::Removed>& removed) {
   std::vector<UserKeyExchange::Removed> found;
   if (!succeeds(className, ": Failed to remove " + what + ": ", [&] {
-        yul::db::Transaction transaction(db.database(), true);
+        db::Transaction transaction(db);
         {
           Query rows(db, Sql("select UserKeyExchangeId, ExternalId, State, UserId"
                              " from UserKeyExchanges") +

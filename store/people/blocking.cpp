@@ -101,7 +101,7 @@ UserBlockedItem UserBlockedItem::add(MasterDb& db, const UserUri& user, Type::ty
   }
   UserBlockedItem item(user, type, forApp ? app : std::nullopt);
 
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   std::vector<UserBlockedItem> found;
   load(db, {.user = user, .type = type, .app = item.app}, found);
   if (!found.empty()) {
@@ -141,7 +141,7 @@ UserBlockedItem UserBlockedItem::add(MasterDb& db, const JsonReader& element) {
 bool UserBlockedItem::remove(MasterDb& db, const UserUri& user, Type::type type,
                              const std::optional<AppUri>& app,
                              std::optional<UserUri>* removedUser) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   const bool removed =
       Query(db,
             "delete from UserBlockedItems where UserId = @userId and Type = @type"
@@ -161,7 +161,7 @@ bool UserBlockedItem::remove(MasterDb& db, const UserUri& user, Type::type type,
 
 void UserBlockedItem::removeBlocks(MasterDb& db, const UserUri& user,
                                    std::vector<UserBlockedItem>& removed) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   for (const auto type : {Type::All, Type::ContactInvitation, Type::IncomingMessage}) {
     if (Query(db, "delete from UserBlockedItems where UserId = @userId and Type = @type")
             .bind("@userId", user.value())

@@ -61,7 +61,7 @@ bool Category::loadAll(const ListRequest& request, std::vector<Category>& catego
 std::pair<Category, Category::Outcome::type> Category::addOrUpdate(MasterDb& db, std::int64_t id,
                                                                    const std::string& name,
                                                                    bool isDefault) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   const Category wanted(id, name, isDefault);
   auto outcome = Outcome::Added;
   try {
@@ -90,7 +90,7 @@ void Category::remove(MasterDb& db, std::int64_t id) {
 Category Category::create(const ListRequest& request, const JsonReader& element) {
   auto& db = request.db;
   Category category(element.get("id").asInt64(), nameMember(element), false);
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   Query(db, "insert into Categories (CategoryId, Name, IsDefault) values (@id, @name, 0)")
       .bind("@id", category.id)
       .bind("@name", category.name)
@@ -105,7 +105,7 @@ bool Category::remove(const ListRequest& request, const JsonReader& element) {
   auto& db = request.db;
   const auto id = element.get("id").asInt64();
   try {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     if (Category(db, id).isDefault) {
       YUL_LOG(4) << className << ": Not deleting category Id=" << id
                  << " because it is the default";
@@ -125,7 +125,7 @@ bool Category::applyChange(const ListRequest& request, const JsonReader& element
   auto& db = request.db;
   const auto id = element.get("id").asInt64();
   const auto name = nameMember(element);
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   const Category stored(db, id);
   if (stored.isDefault) {
     YUL_LOG(4) << className << ": Not changing category Id=" << id << " because it is the default";

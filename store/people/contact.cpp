@@ -83,17 +83,17 @@ Contact Contact::byId(MasterDb& db, std::int64_t contactId) {
 }
 
 Contact Contact::byRegistrationId(MasterDb& db, std::int64_t registrationId) {
-  return Contact(db, User(db, {.regId = registrationId}, false));
+  return Contact(db, User::find(db, {.regId = registrationId}));
 }
 
 Contact Contact::byPin(MasterDb& db, const Pin& pin) {
-  return Contact(db, User(db, {.pin = pin}, false));
+  return Contact(db, User::find(db, {.pin = pin}));
 }
 
 Contact Contact::byAddress(MasterDb& db, const yul::yul_im::RecipientAddress& address) {
   User::Fields fields{.regId = address.registrationId};
   if (!address.pin.empty()) fields.pin = Pin(address.pin);
-  return Contact(db, User(db, fields, false));
+  return Contact(db, User::find(db, fields));
 }
 
 // What a new contact is made of; what isn't given stays as it is in an existing one.
@@ -147,10 +147,10 @@ Contact Contact::addOrUpdate(MasterDb& db, const yul::yul_im::RecipientAddress& 
                              const std::optional<std::string>& nickname,
                              const std::string& encryptedEncryptionKey,
                              const std::string& registrationPassword, std::int64_t categoryId) try {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   User::Fields fields{.regId = address.registrationId};
   if (!address.pin.empty()) fields.pin = Pin(address.pin);
-  User user(db, fields, true);
+  auto user = User::findOrCreate(db, fields);
   if (user.id != 0) user.assignAddress(db, address);
   user.update(db, {.displayName = displayName, .clientVersion = clientVersion});
   Contact contact = prv_store(db, std::move(user),
@@ -176,7 +176,8 @@ User userBehind(MasterDb& db, const Invitation& invitation, const Pin& pin,
                 std::optional<std::int64_t> regId) {
   const auto invitedId = invitation.user.id;
   try {
-    User user(db, {.regId = regId, .pin = pin}, invitation.user.pin.has_value());
+    const User::Fields fields{.regId = regId, .pin = pin};
+    User user = invitation.user.pin ? User::findOrCreate(db, fields) : User::find(db, fields);
     if (user.id == invitedId) return user;
     Update(db, "Invitations").put("UserId", user.id).where("InvitationId", invitation.id).run();
     auto& others = user.collateral();
@@ -198,7 +199,7 @@ Contact Contact::addOrUpdate(MasterDb& db, const Invitation& invitation, const P
                              std::optional<std::int64_t> regId,
                              const std::string& encryptedEncryptionKey,
                              const std::string& registrationPassword) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   User user = userBehind(db, invitation, pin, regId);
   user.assignAddress(db, yul::yul_im::RecipientAddress(pin.text(), regId));
   user.update(db, {.displayName = displayName.empty() ? std::nullopt : std::optional(displayName),
@@ -233,7 +234,7 @@ Contact Contact::addOrUpdate(MasterDb& db, const Invitation& invitation, const P
 }
 
 User Contact::remove(MasterDb& db, Contact&& contact, const RemoveOptions& options) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   User user = std::move(contact.user);
   auto& others = user.collateral();
   YUL_LOG(5) << className << ": Removing contact id=" << contact.id << " of " << user;
@@ -306,7 +307,7 @@ bool Contact::update(MasterDb& db, const Changes& changes) {
   bool found = false;
   return succeeds(className, text + ": ",
                   [&] {
-                    yul::db::Transaction transaction(db.database(), true);
+                    db::Transaction transaction(db);
                     Update update(db, "Contacts");
                     update.set("PersonalMessage", changes.personalMessage)
                         .set("PersonalMessageTimestamp", changes.personalMessageTimestamp)
@@ -340,16 +341,14 @@ bool Contact::update(MasterDb& db, const Changes& changes) {
 }
 
 bool Contact::setAvatar(MasterDb& db, std::int64_t contactId, const std::string& type,
-                        const std::string& hash, int state,
-                        const std::optional<std::string>& largeUrl) {
+                        const std::string& hash, const std::optional<std::string>& largeUrl) {
   return succeeds(className, withId(": Error setting avatar for contact, id=", contactId), [&] {
     if (Query(db,
               "update Contacts set AvatarType = @type, AvatarHash = @hash,"
-              " AvatarState = @state, LargeAvatarUrl = @large, SmallAvatarUrl = null,"
+              " AvatarState = 0, LargeAvatarUrl = @large, SmallAvatarUrl = null,"
               " AvatarImage = x'' where ContactId = @id")
             .bind("@type", type)
             .bind("@hash", hash)
-            .bind("@state", state)
             .bind("@large", largeUrl)
             .bind("@id", contactId)
             .run() != 1) {
@@ -368,7 +367,8 @@ bool Contact::markAvatarDirty(MasterDb& db, std::int64_t contactId, bool fromUse
                     " AvatarState = @state where ContactId = @id")
                   .bind("@small", smallUrl)
                   .bind("@large", smallUrl ? largeUrl : std::nullopt)
-                  .bind("@state", fromUser ? 2 : 1)
+                  .bind("@state", fromUser ? ContactAvatarState::ChangedByUser
+                                           : ContactAvatarState::DownloadNeeded)
                   .bind("@id", contactId)
                   .run() == 1;
   });
@@ -422,7 +422,7 @@ template <class T>
 bool setAndTell(MasterDb& db, std::int64_t contactId, Sql column, const T& value,
                 const char* error) {
   return succeeds(className, withId(error, contactId), [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     if (Update(db, "Contacts").put(column, value).where("ContactId", contactId).run() != 1) {
       throw not_found("contact not found");
     }

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "store/people/user.h"
+#include "store/profile/states.h"
 
 namespace kmx::data {
 
@@ -71,8 +72,7 @@ struct Contact {
   }
 
   static bool setAvatar(MasterDb& db, std::int64_t contactId, const std::string& type,
-                        const std::string& hash, int state,
-                        const std::optional<std::string>& largeUrl);
+                        const std::string& hash, const std::optional<std::string>& largeUrl);
   static bool markAvatarDirty(MasterDb& db, std::int64_t contactId, bool fromUser,
                               const std::optional<std::string>& smallUrl,
                               const std::optional<std::string>& largeUrl);
@@ -133,7 +133,7 @@ struct Contact {
   std::optional<std::string> timezone;
   std::string avatarHash;
   std::string avatarType;
-  std::int32_t avatarState = 0;  // 0: up to date
+  ContactAvatarState::type avatarState = {};
   std::optional<std::string> smallAvatarUrl;
   std::optional<std::string> largeAvatarUrl;
   bool isNew = false;

@@ -93,7 +93,7 @@ void ContactListRequest::addRemove(MasterDb& db, std::int64_t contactId) {
 void ContactListRequest::addCategoryRequest(MasterDb& db, std::int64_t categoryId,
                                             Type::type type) {
   if (type != Type::Add && type != Type::Update && type != Type::Remove) return;
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   const auto removeUnsent = [&](Type::type old) {
     return Query(db,
                  "delete from ContactListRequests where CategoryId = @categoryId and Type = @type"
@@ -129,7 +129,7 @@ bool ContactListRequest::addPriority(MasterDb& db, Type::type type,
                                      std::optional<std::uint32_t> version) {
   const auto text = ": Error inserting ContactListRequest " + std::string(nameOf(type)) + ": ";
   return succeeds(className, text, [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     Query(db, "update ContactListRequests set RequestId = null").run();
     Query(db, "delete from ContactListRequests where Type in (@restore, @version, @log)")
         .bind("@restore", Type::Restore)

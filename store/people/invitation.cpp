@@ -4,6 +4,7 @@
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "runtime/text/utf.h"
+#include "store/query.h"
 #include "store/rows.h"
 
 namespace kmx::data {
@@ -54,7 +55,7 @@ User findOrMakeUser(MasterDb& db, const Invitation::New& fields) {
     identity.cookie = fields.cookie;
   }
   identity.displayName = fields.displayName;
-  User user(db, identity, true);
+  auto user = User::findOrCreate(db, identity);
   if (user.id == 0) throw yul::db::db_error("Not allowed to invite the local user");
   // The interface knows who is behind an invitation only from his user.
   if (!user.isContact() && !fields.displayName.empty()) user.update(db, identity);
@@ -156,7 +157,7 @@ Invitation Invitation::prv_insert(MasterDb& db, const New& fields, Direction::ty
 }
 
 Invitation Invitation::createInbound(MasterDb& db, const New& fields) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   auto invitation = prv_insert(db, fields, Direction::Inbound, findOrMakeUser(db, fields));
   transaction.commit();
   return invitation;
@@ -175,7 +176,7 @@ Invitation Invitation::createOutbound(MasterDb& db, const New& fields) {
   if (fields.method == Method::Email && fields.token.empty()) {
     throw yul::db::db_error("The AutoAcceptToken can't be empty");
   }
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   if (Query(db, "select 1 from Invitations where Cookie = @cookie and Direction = @outbound")
           .bind("@cookie", fields.cookie)
           .bind("@outbound", Direction::Outbound)
@@ -376,7 +377,7 @@ void Invitation::recordProfileFields(MasterDb& db, std::int64_t userId,
 
 bool Invitation::remove(MasterDb& db, std::int64_t id, std::optional<UserUri>* removedUser) {
   return succeeds(className, ": Error removing invitation, id=" + std::to_string(id) + ": ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     std::optional<std::int64_t> userId;
     {
       Query row(db, "select UserId from Invitations where InvitationId = @id");
@@ -391,7 +392,7 @@ bool Invitation::remove(MasterDb& db, std::int64_t id, std::optional<UserUri>* r
 }
 
 std::vector<std::int64_t> Invitation::removeAllOfUser(MasterDb& db, const UserUri& user) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   std::vector<std::int64_t> ids;
   {
     Query rows(db, "select InvitationId from Invitations where UserId = @id");

@@ -25,7 +25,7 @@ const Pin a("2a000001"), b("2b000002"), c("2c000003");
 
 class People : public testing::Test {
  protected:
-  User user(const Pin& pin) { return User(db, {.pin = pin}, true); }
+  User user(const Pin& pin) { return User::findOrCreate(db, {.pin = pin}); }
   Contact contact(const Pin& pin, std::int64_t regId) {
     return Contact::addOrUpdate(db, yul::yul_im::RecipientAddress(pin.text(), regId), std::nullopt,
                                 2560, "Name", std::nullopt, "key", "password", 1);
@@ -50,9 +50,9 @@ TEST_F(People, AnIdentityBelongsToOneUser) {
   UserBlockedItem::add(db, first.uri(), UserBlockedItem::Type::NowPlaying);
 
   second.assignPin(db, a);
-  EXPECT_EQ(User(db, {.pin = a}, false).id, second.id);
+  EXPECT_EQ(User::find(db, {.pin = a}).id, second.id);
   EXPECT_EQ(User(db, first.id).pin, std::nullopt);
-  EXPECT_THROW(User(db, {.pin = b}, false), not_found);
+  EXPECT_THROW(User::find(db, {.pin = b}), not_found);
   EXPECT_TRUE(second.changes & User::PinChanged);
   const auto& others = second.collateral();
   ASSERT_EQ(others.affectedUsers.size(), 1u);
@@ -99,8 +99,8 @@ TEST_F(People, AUserGoesWithTheLastReference) {
 TEST_F(People, TextFromOutsideStaysText) {
   const std::string evil = "x'; delete from Users; --\"%_\\";
   User::Fields fields{.ecoId = evil, .displayName = evil, .orgId = evil};
-  const User user(db, fields, true);
-  EXPECT_EQ(User(db, {.ecoId = evil}, false).id, user.id);
+  const auto user = User::findOrCreate(db, fields);
+  EXPECT_EQ(User::find(db, {.ecoId = evil}).id, user.id);
   EXPECT_EQ(user.ecoId, evil);
   EXPECT_EQ(user.orgId, evil);
   EXPECT_EQ(stripDisplayName("a:b,c" + std::string(100, 'd')), "abc" + std::string(61, 'd'));
@@ -210,7 +210,7 @@ TEST_F(People, ARemovedContactTakesAllAlong) {
 
 TEST_F(People, BlockingAllMatchesEveryType) {
   using Type = UserBlockedItem::Type;
-  const auto peer = User(db, {.regId = 5, .displayName = "Peer"}, true);
+  const auto peer = User::findOrCreate(db, {.regId = 5, .displayName = "Peer"});
   const auto element = R"({"userUri":")" + peer.uri().text() + R"(","type":"All","typeUri":""})";
   UserBlockedItem::add(db, json(element));
   UserBlockedItem::add(db, json(element));  // once is enough

@@ -88,7 +88,7 @@ User::User(MasterDb& db, std::int64_t userId) {
   prv_read(row);
 }
 
-User::User(MasterDb& db, const Fields& fields, bool create) {
+bool User::prv_find(MasterDb& db, const Fields& fields) {
   const auto find = [&](Sql column, const auto& identity) {
     if (!identity) return false;
     Query row(db, baseSelect + " where U." + column + " = @identity");
@@ -96,17 +96,23 @@ User::User(MasterDb& db, const Fields& fields, bool create) {
     prv_read(row);
     return true;
   };
-  if (find("RegIdIdent", fields.regId) || find("Pin", fields.pin) ||
-      find("QaidEcoIdIdent", fields.ecoId) || find("EmailIdent", fields.email) ||
-      find("NfcCookieIdent", fields.cookie) || find("ChannelIdIdent", fields.channelId)) {
-    return;
-  }
-  if (!create) {
-    std::ostringstream text;
-    text << "User not found for";
-    printIdentities(text, fields);
-    throw not_found(std::move(text).str());
-  }
+  return find("RegIdIdent", fields.regId) || find("Pin", fields.pin) ||
+         find("QaidEcoIdIdent", fields.ecoId) || find("EmailIdent", fields.email) ||
+         find("NfcCookieIdent", fields.cookie) || find("ChannelIdIdent", fields.channelId);
+}
+
+User User::find(MasterDb& db, const Fields& fields) {
+  User user;
+  if (user.prv_find(db, fields)) return user;
+  std::ostringstream text;
+  text << "User not found for";
+  printIdentities(text, fields);
+  throw not_found(std::move(text).str());
+}
+
+User User::findOrCreate(MasterDb& db, const Fields& fields) {
+  User user;
+  if (user.prv_find(db, fields)) return user;
   if (!fields.regId && !fields.pin && !fields.ecoId && !fields.email && !fields.cookie &&
       !fields.channelId) {
     throw yul::db::db_error("Refusing to create a user without an identity");
@@ -125,9 +131,10 @@ User::User(MasterDb& db, const Fields& fields, bool create) {
       .bind("@clientVersion", fields.clientVersion.value_or(0))
       .bind("@orgId", fields.orgId.value_or(std::nullopt))
       .run();
-  *this = User(db, db.database().lastInsertRowid());
-  isNew = true;
-  YUL_LOG(5) << *this << ": Created new user";
+  user = User(db, db.database().lastInsertRowid());
+  user.isNew = true;
+  YUL_LOG(5) << user << ": Created new user";
+  return user;
 }
 
 User::User(const ListRequest& request, const JsonReader& element)
@@ -197,7 +204,7 @@ template <class T>
 bool User::prv_assign(MasterDb& db, Sql column, std::optional<T> User::*member, const T& value,
                       Change bit) {
   if (this->*member == value) return false;
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
 
   std::optional<std::int64_t> holderId;
   {
@@ -252,7 +259,7 @@ void User::assignPin(MasterDb& db, const Pin& value) {
 void User::assignRegId(MasterDb& db, std::int64_t value) {
   prv_requireRemote("a registration id");
   const auto old = regId;
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   if (!prv_assign(db, "RegIdIdent", &User::regId, value, RegIdChanged)) return;
   if (contactId) ContactListRequest::addUpdate(db, *contactId, old);
   transaction.commit();
@@ -389,7 +396,7 @@ void User::loadContactFields(MasterDb& db) {
 }
 
 bool User::applyChange(const ListRequest& request, const JsonReader& element) {
-  yul::db::Transaction transaction(request.db.database(), true);
+  db::Transaction transaction(request.db);
   const User user(request, element);
   bool changed = false;
   if (auto nickname = element.getOptionalString("nickname")) {
@@ -439,7 +446,7 @@ std::optional<UserUri> User::removeIfUnreferenced(MasterDb& db, std::int64_t use
 
 void User::removeAllUnreferenced(MasterDb& db) {
   succeeds("kmx::data::User", ": Error removing unreferenced users: ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     std::vector<std::int64_t> ids;
     {
       Query rows(db, Sql("select UserId from Users where ") + unreferenced);
@@ -532,7 +539,7 @@ PinToUser::PinToUser(const ListRequest& request, const JsonReader& element) {
     throw yul::json::parser::exception("Error retrieving User URI by PIN: " +
                                        std::string(e.what()));
   }
-  user = User(request.db, {.pin = pin}, false).uri();
+  user = User::find(request.db, {.pin = pin}).uri();
 }
 
 bool PinToUser::loadAll(const ListRequest& request, std::vector<PinToUser>& entries) {

@@ -66,13 +66,15 @@ class User {
   };
 
   User(MasterDb& db, std::int64_t userId);
-  // The first identity that matches a user decides. Without one a new user gets them all, if asked.
-  User(MasterDb& db, const Fields& fields, bool create);
   User(const ListRequest& request, const JsonReader& element);  // "uri"
   User(User&&) noexcept;
   User& operator=(User&&) noexcept;
   ~User();
 
+  // The first identity that matches a user decides. Where none does, find throws not_found, and a
+  // new user gets them all.
+  static User find(MasterDb& db, const Fields& fields);
+  static User findOrCreate(MasterDb& db, const Fields& fields);
   static bool loadMatching(const ListRequest& request, std::vector<User>& users);  // "regId"
   static void loadAll(MasterDb& db, std::vector<User>& users);  // without the local user
   static void loadContacts(MasterDb& db, std::vector<User>& users);
@@ -154,6 +156,7 @@ class User {
 
   User();
   void prv_read(db::Query& row);
+  bool prv_find(MasterDb& db, const Fields& fields);
   template <class T>
   bool prv_assign(MasterDb& db, db::Sql column, std::optional<T> User::*member, const T& value,
                   Change bit);

@@ -193,11 +193,11 @@ void Profile::prv_noticeHost() {
   }
   if (values_.osVersion != host_.osVersion) {
     changes.osVersion = host_.osVersion;
-    changes.isOsVersionSynced = 0;
+    changes.isOsVersionSynced = ServerValueState::NotSynced;
   }
   if (values_.clientBundle != host_.appVersion.text()) {
     changes.clientBundle = host_.appVersion.text();
-    changes.isClientBundleSynced = 0;
+    changes.isClientBundleSynced = ServerValueState::NotSynced;
   }
   if (const auto bits = host_.clientCapabilities; (values_.clientCapabilities & bits) != bits) {
     changes.addCapabilities(bits);
@@ -222,7 +222,7 @@ void Profile::prv_store(Changes changes) {
       refreshStatus();
     });
   }
-  yul::db::Transaction transaction(db_.database(), true);
+  db::Transaction transaction(db_);
 
   User local(db_, 0);
   db::Update user(db_, "Users");
@@ -358,11 +358,11 @@ bool Profile::reset() {
   changes.userInitiatedSetup = false;
   changes.guid = host_.guids.front();
   changes.suid = "";
-  changes.isDisplayNameSynced = 0;
-  changes.isPersonalMessageSynced = 0;
-  changes.isRegistrationPasswordSynced = 0;
-  changes.isOsVersionSynced = 0;
-  changes.isClientBundleSynced = 0;
+  changes.isDisplayNameSynced = ServerValueState::NotSynced;
+  changes.isPersonalMessageSynced = ServerValueState::NotSynced;
+  changes.isRegistrationPasswordSynced = ServerValueState::NotSynced;
+  changes.isOsVersionSynced = ServerValueState::NotSynced;
+  changes.isClientBundleSynced = ServerValueState::NotSynced;
   changes.isClientCapabilitiesSynced = false;
   changes.migrationRegistrationId.emplace();
   changes.migrationEncryptedRegistrationKey = "";

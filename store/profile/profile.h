@@ -43,12 +43,12 @@ struct ProfileColumns {
   Member<std::string> osVersion{};
   Member<std::string> clientBundle{};
 
-  // What the server knows: 1 the stored value, 2 a value on its way.
-  Member<std::int32_t> isDisplayNameSynced{};
-  Member<std::int32_t> isPersonalMessageSynced{};
-  Member<std::int32_t> isRegistrationPasswordSynced{};
-  Member<std::int32_t> isOsVersionSynced{};
-  Member<std::int32_t> isClientBundleSynced{};
+  // What the server knows.
+  Member<ServerValueState::type> isDisplayNameSynced{};
+  Member<ServerValueState::type> isPersonalMessageSynced{};
+  Member<ServerValueState::type> isRegistrationPasswordSynced{};
+  Member<ServerValueState::type> isOsVersionSynced{};
+  Member<ServerValueState::type> isClientBundleSynced{};
   Member<bool> isClientCapabilitiesSynced{};
 
   // What contacts see.
@@ -64,7 +64,7 @@ struct ProfileColumns {
 
   Member<std::string> avatarHash{};
   Member<std::string> avatarType{};
-  Member<std::int32_t> avatarState{};  // 0 in sync, 1 to download, 2 to upload
+  Member<AvatarState::type> avatarState{};
   Member<std::string> avatarData{};
   Member<std::string> avatarUrl{};
   Member<std::optional<std::string>> avatarUploadUrl{};

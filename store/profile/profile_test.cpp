@@ -186,7 +186,7 @@ TEST_F(ProfileTest, NoticesANewHost) {
     const std::vector<int> synced{p->isOsVersionSynced, p->isClientBundleSynced,
                                   p->isClientCapabilitiesSynced};
     Profile::Changes changes;
-    changes.isOsVersionSynced = changes.isClientBundleSynced = 1;
+    changes.isOsVersionSynced = changes.isClientBundleSynced = ServerValueState::Synced;
     changes.isClientCapabilitiesSynced = true;
     EXPECT_TRUE(profile->update(changes));
     return synced;
@@ -283,9 +283,10 @@ TEST(ReadyHome, CountsAsSetUp) {
                          .clientCapabilities = ready.capabilities});
   EXPECT_EQ(profile.setupState(), SyncState::Success);
   EXPECT_EQ(profile.qaidState(), QaidState::Verified);
-  EXPECT_TRUE(profile->isClientCapabilitiesSynced && profile->isClientBundleSynced == 1 &&
-              profile->isOsVersionSynced == 1);
-  const User bob(db, {.pin = Pin("2b000002")}, false);
+  EXPECT_TRUE(profile->isClientCapabilitiesSynced &&
+              profile->isClientBundleSynced == ServerValueState::Synced &&
+              profile->isOsVersionSynced == ServerValueState::Synced);
+  const auto bob = User::find(db, {.pin = Pin("2b000002")});
   EXPECT_TRUE(bob.contactId);
   EXPECT_EQ(bob.capabilities, ready.capabilities);
 }

@@ -20,6 +20,15 @@ struct ChannelsState {
 struct DateOfBirthValidationState {
   YUL_IM_VALUES(std::int32_t, Initializing = 1, Pending = 2, Complete = 3, NotRequired = 4);
 };
+struct ServerValueState {  // whether the server has a value of the profile
+  YUL_IM_VALUES(std::int32_t, NotSynced, Synced, OnItsWay);
+};
+struct AvatarState {  // of the user's own
+  YUL_IM_VALUES(std::int32_t, InSync, DownloadNeeded, UploadNeeded);
+};
+struct ContactAvatarState {  // once it is here, a picture that the contact has changed is news
+  YUL_IM_VALUES(std::int32_t, InSync, DownloadNeeded, ChangedByUser);
+};
 struct BusProfileState {  // of what the profile service keeps
   YUL_IM_VALUES(std::int32_t, Synced, DownloadNeeded, UploadNeeded);
 };

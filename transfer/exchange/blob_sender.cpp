@@ -99,7 +99,7 @@ std::optional<hvx::ProtectionContext> BlobSender::prv_protectionFor(
       }
     } catch (const data::not_found&) {
     }
-  const data::User user(core_.db, {.pin = to}, false);
+  const auto user = data::User::find(core_.db, {.pin = to});
   return hvx::ProtectionContext{
       .keyName = user.sharedKeyName(), .counter = 0, .messageExpiry = core_.profile->messageExpiry};
 } catch (const data::not_found& error) {

@@ -100,7 +100,7 @@ void LargePictures::receiveLargePictureRequest(const Received& request,
     auto picture = PictureTransfer::loadByLargeUri(core_.db, largeUri);
     auto conversation = Conversation::loadById(core_.db, picture.small.conversationId);
     const auto requester = data::Participant::loadByConversationAndUser(
-        core_.db, conversation, data::User(core_.db, {.pin = request.from}, false));
+        core_.db, conversation, data::User::find(core_.db, {.pin = request.from}));
     const bool isAutomatic = owner_.options.autoLargePicturesAllowed &&
                              data::Globals::get(core_.db, data::Globals::autoLargePictures);
     if (picture.small.remotePin != request.from) {

@@ -2,13 +2,13 @@
 
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
-#include "runtime/db/transaction.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "services/profile_service/bus_client.h"
 #include "store/master_db.h"
 #include "store/people/collateral_changes.h"
 #include "store/profile/server_requests_state.h"
+#include "store/query.h"
 #include "ui_service/users/user_manager.h"
 
 // Blocks go to the profile service one at a time. Only when none waits are its lists fetched, which
@@ -65,7 +65,7 @@ class BlockListSync {
   data::UserUri prv_take(Type::type type, const data::JsonReader& element,
                          std::set<data::UserUri>& blocked) {
     const auto name = element.getOptionalString("name");
-    data::User user(db_, {.regId = element.get("regId").asInt64()}, true);
+    auto user = data::User::findOrCreate(db_, {.regId = element.get("regId").asInt64()});
     const auto uri = user.uri();
     auto& added = user.collateral().addedBlockedItems;
     if (blocked.insert(uri).second) {
@@ -167,7 +167,7 @@ void UserManager::prv_requestBlockedUsers() {
     }
     try {
       BlockListSync sync(*this, core_.db);
-      yul::db::Transaction transaction(core_.db.database(), true);
+      db::Transaction transaction(core_.db);
       sync.apply(Type::IncomingMessage, blocked);
       sync.apply(Type::OutgoingMessage, blockedBy);
       data::BlockedUserRequest::removeAll(core_.db);  // the service needn't hear its own news

@@ -9,13 +9,13 @@
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
 #include "protocol/packet_info.h"
-#include "runtime/db/transaction.h"
 #include "runtime/guarded.h"
 #include "store/master_db.h"
 #include "store/people/collateral_changes.h"
 #include "store/people/contact_list_request.h"
 #include "store/people/emittable_user.h"
 #include "store/profile/settings.h"
+#include "store/query.h"
 #include "ui_service/ui_messenger/contacts/contact_requests.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
 
@@ -49,7 +49,7 @@ UserManager::UserManager(Neighbours neighbours) : core_(std::move(neighbours)) {
 
 std::unique_ptr<User> UserManager::getUser(const data::Pin& pin, std::optional<std::int64_t> regId,
                                            const GetOptions& options) {
-  yul::db::Transaction transaction(core_.db.database(), true);
+  db::Transaction transaction(core_.db);
   auto user = std::make_unique<User>(prv_findOrCreate(pin, regId, options.create));
   prv_update(*user, options);
   transaction.commit();
@@ -72,15 +72,15 @@ User UserManager::prv_findOrCreate(const data::Pin& pin, std::optional<std::int6
   auto& db = core_.db;
   std::optional<User> user;
   try {
-    user.emplace(db, User::Fields{.regId = regId, .pin = pin}, false);
+    user = User::find(db, {.regId = regId, .pin = pin});
   } catch (const data::not_found&) {
   }
 
   const bool isOtherAccount = user && regId && user->regId && user->regId != regId;
   if (!user || isOtherAccount) {
     if (!create) throw data::not_found("No existing user found");
-    if (!user) return User(db, {.regId = regId, .pin = pin}, true);
-    user = User(db, {.regId = regId}, true);
+    if (!user) return User::findOrCreate(db, {.regId = regId, .pin = pin});
+    user = User::findOrCreate(db, {.regId = regId});
   }
   if (user->pin != pin) user->assignPin(db, pin);
   if (regId && !user->regId) user->assignRegId(db, *regId);

@@ -99,7 +99,7 @@ void ChannelChats::receiveConversationStatus(const core::EnvelopeIn& envelope,
     return ignore(4, " Ignoring ", "; channelId mismatch in ", chat);
   }
   auto party =
-      channel.isOwner() ? User(core_.db, {.pin = from}, false) : prv_ownerOf(*chat.channelId);
+      channel.isOwner() ? User::find(core_.db, {.pin = from}) : prv_ownerOf(*chat.channelId);
   Participant::loadByConversationAndUser(core_.db, chat, party);  // nobody else can leave
   if (!channel.isOwner()) {
     if (!prv_isOwnersPin(party, from)) return ignore(4, ": Ignoring ", "; not the channel's owner");
@@ -265,7 +265,7 @@ void ChannelChats::receiveNotificationDataBlob(const core::EnvelopeIn&,
     return;
   }
   const bool isOwner = Channel::isOwner(core_.db, *chat.channelId);
-  const auto user = isOwner ? User(core_.db, {.pin = from}, false) : prv_ownerOf(*chat.channelId);
+  const auto user = isOwner ? User::find(core_.db, {.pin = from}) : prv_ownerOf(*chat.channelId);
   Participant::loadByConversationAndUser(core_.db, chat, user);  // nobody else types here
   if (!isOwner && !prv_isOwnersPin(user, from)) return;
   core_.conversations.typing->users.update({chat.uri, user.uri()}, message.type == Type::Typing);
@@ -276,7 +276,7 @@ void ChannelChats::receiveNotificationDataBlob(const core::EnvelopeIn&,
 // The owner's address.
 
 User ChannelChats::prv_ownerOf(std::int64_t channelId) const {
-  return User(core_.db, {.channelId = channelId}, false);
+  return User::find(core_.db, {.channelId = channelId});
 }
 
 bool ChannelChats::prv_requestAddress(const std::string& channelId) {

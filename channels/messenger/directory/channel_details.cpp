@@ -9,6 +9,7 @@
 #include "channels/store/chat.h"
 #include "ports/ui/transaction.h"
 #include "store/people/user.h"
+#include "store/query.h"
 
 namespace kmx::channels {
 
@@ -27,7 +28,7 @@ bool ChannelDetails::applyChannelDetails(const Object& details, const Source& so
     fields.imageJson.emplace(avatar.imageJson);
   }
   {
-    Transaction transaction(core_.db.database(), true);
+    db::Transaction transaction(core_.db);
     if (!ChannelData::apply(core_.db, fields)) {
       YUL_LOG(2) << messengerName << ": Can't record channel data with channelId=" << channelId;
       return false;

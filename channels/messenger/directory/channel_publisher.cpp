@@ -16,7 +16,7 @@ void ChannelPublisher::publishChannel(const Text& cookie, std::int64_t channelId
   if (isNew) {
     sendOne(core_.ui, listAdd, list::localChannel, data::LocalChannel{channel.uri}, args);
   } else if (!channel.isOwner()) {
-    const kmx::data::User user(core_.db, {.channelId = channelId}, false);
+    const auto user = kmx::data::User::find(core_.db, {.channelId = channelId});
     sendOne(core_.ui, listElements, kmxds::list::user, user, args);
   }
 } catch (const db_error& e) {

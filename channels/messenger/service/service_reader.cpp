@@ -262,7 +262,7 @@ data::ChannelComment::Fields ServiceReader::parseComment(const Object& object) c
 
 protocol::AnyUserUri ServiceReader::commenterUri(std::int64_t registrationId) const try {
   if (core_.profile->registrationId == registrationId) return protocol::UserUri(0);
-  return kmx::data::User(core_.db, {.regId = registrationId}, false).uri();
+  return kmx::data::User::find(core_.db, {.regId = registrationId}).uri();
 } catch (const db_error& e) {
   YUL_LOG(6) << messengerName << ": Unable to find registrationId=" << registrationId << ": "
              << e.what();

@@ -85,7 +85,7 @@ void ChatDetails::updatePins(const yul::json::parser::Array* pins) {
     try {
       regId = element.asObject().get("regId").asInt64();
       pin = element.asObject().get("pin").as<data::Pin>();
-      data::User user(core_.db, {.regId = regId}, false);
+      auto user = data::User::find(core_.db, {.regId = regId});
       if (user.pin == pin) continue;
       user.assignPin(core_.db, pin);
       core_.users.process(user);

@@ -148,12 +148,12 @@ void Conferences::prv_sendConfJoin(Conversation& conversation, const data::User&
 }
 
 void Conferences::sendConfLeave(const std::string& externalId, const data::Pin& sender,
-                                const ParticipantMap& others, std::uint32_t value) {
+                                const ParticipantMap& others,
+                                yul::yul_im::ConfLeaveReason::type reason) {
   std::vector to{RecipientAddress(sender.text())};
   for (const auto& [pin, member] : others) {
     if (sender != pin && core_.profile.pin() != pin) to.emplace_back(pin);
   }
-  const auto reason = static_cast<yul::yul_im::ConfLeaveReason::type>(value);
   const auto sent = core_.sender.send(yul::yul_im::ConfLeave(externalId, reason, nullptr), to);
   if (sent) return;
   YUL_LOG(3) << owner_ << ": Failed to send ConfLeave with reason=" << reason

@@ -275,14 +275,13 @@ void Conferences::receiveConfLeave(const EnvelopeIn& envelope, const ConfLeave& 
 }
 
 void Conferences::participantLeft(const data::User& user, Conversation& conversation,
-                                  std::uint32_t reason, std::int64_t time) {
+                                  ConfLeaveReason::type reason, std::int64_t time) {
   Transaction transaction(core_.db);
   const auto entry = conversation.addParticipant(user, Participant::State::Left);
   if (!entry) return;
   conversation.makeConference();
   if (conversation.ownerId == entry.get().id) conversation.clearRestricted();
-  const data::TextMessage::NewFields fields{
-      .timestamp = time, .confUserLeftReason = static_cast<ConfLeaveReason::type>(reason)};
+  const data::TextMessage::NewFields fields{.timestamp = time, .confUserLeftReason = reason};
   Notes notes;
   if (conversation.becameConference) {
     notes.emplace_back(core_.db, conversation, entry.get(), MessageType::ConfWeJoined, fields);

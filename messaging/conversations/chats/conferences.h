@@ -8,6 +8,7 @@
 #include "messaging/conversations/chats/participants.h"
 #include "messaging/conversations/conversation_manager.h"
 #include "ports/relay/envelope.h"
+#include "protocol/enumerations.h"
 #include "store/record.h"
 
 namespace yul::json::parser {
@@ -49,10 +50,10 @@ class Conferences : public yul::Concern<ConversationManager> {
   void addParticipants(std::vector<std::unique_ptr<data::User>> invitees,
                        data::Conversation& conversation);
   void participantLeft(const data::User& user, data::Conversation& conversation,
-                       std::uint32_t reason, std::int64_t time);
+                       yul::yul_im::ConfLeaveReason::type reason, std::int64_t time);
   // Tells members that this user isn't in their conference.
   void sendConfLeave(const std::string& externalId, const data::Pin& sender,
-                     const ParticipantMap& others, std::uint32_t reason);
+                     const ParticipantMap& others, yul::yul_im::ConfLeaveReason::type reason);
   // Shows what a message changed, with the notes that it left in the chat.
   void publishConferenceChange(data::Conversation& conversation,
                                std::vector<data::TextMessage>& notes);

@@ -57,7 +57,7 @@ bool Sending::sendMessage(const yul::yul_im::MessageTle& message,
   return true;
 }
 
-bool Sending::prv_lacksProtection(int type, const std::vector<Participant>& participants,
+bool Sending::prv_lacksProtection(Message::type type, const std::vector<Participant>& participants,
                                   const Conversation& conversation,
                                   const data::TextMessage& tracked) const {
   constexpr auto reason = " because protection should be enabled but isn't";

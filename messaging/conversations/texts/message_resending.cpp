@@ -26,9 +26,8 @@ std::optional<TextMessage::StateUpdate> MessageResending::changeStates(
 
 void MessageResending::updateRecipientStates(std::int64_t messageId,
                                              const std::vector<Participant>& participants,
-                                             std::int32_t value, std::uint32_t packetId) {
+                                             MessageState::type state, std::uint32_t packetId) {
   if (participants.empty()) return;
-  const auto state = static_cast<MessageState::type>(value);
   const bool isInPacket = state == MessageState::Sending && packetId;
   try {
     changeStates(messageId, [&] {

@@ -26,8 +26,8 @@ class MessageResending : public yul::Concern<ConversationManager> {
 
   // The state of a message at some of its recipients; the packet's id when it has a new one.
   void updateRecipientStates(std::int64_t messageId,
-                             const std::vector<data::Participant>& participants, std::int32_t state,
-                             std::uint32_t packetId = 0);
+                             const std::vector<data::Participant>& participants,
+                             data::TextMessage::State::type state, std::uint32_t packetId = 0);
 
   // Pass it as SendOptions::onDequeue with every text: called when that has left the queue.
   void onMessageDequeued(std::int64_t messageId, const yul::hvx::MessageOut& packet,

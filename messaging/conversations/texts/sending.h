@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "messaging/conversations/conversation_manager.h"
+#include "protocol/message_type.h"
 #include "store/messages/texts/text_message.h"
 
 namespace yul::yul_im {
@@ -95,7 +96,8 @@ class Sending : public yul::Concern<ConversationManager> {
                        const data::TextMessage& message);
 
   // guarded_send.cpp
-  bool prv_lacksProtection(int type, const std::vector<data::Participant>& participants,
+  bool prv_lacksProtection(yul::yul_im::Message::type type,
+                           const std::vector<data::Participant>& participants,
                            const data::Conversation& conversation,
                            const data::TextMessage& tracked) const;
 

@@ -59,7 +59,7 @@ void Typing::prv_send(const Conversation& conversation) {
   if (conversation.channelId) {
     try {
       const auto channel = ifFound(
-          [&] { return data::User(core_.db, {.channelId = conversation.channelId}, false); });
+          [&] { return data::User::find(core_.db, {.channelId = conversation.channelId}); });
       if (channel && !relayPinOf(*channel)) return;
       if (channel) to = {addressOf(*channel)};
     } catch (const db_error& e) {

@@ -79,7 +79,7 @@ void DeviceSwitching::receiveDeviceSwitchConfirm(const EnvelopeIn& envelope,
   }
   std::optional<data::User> named;
   if (const auto id = envelope.registrationId()) {
-    data::succeeds([&] { named.emplace(core_.db, data::User::Fields{.regId = id}, false); });
+    data::succeeds([&] { named = data::User::find(core_.db, {.regId = id}); });
   }
   if (named && named->regId != claimedId) {
     YUL_LOG(4) << owner_ << ": Received " << message.name()

@@ -25,7 +25,7 @@ std::int32_t OutstandingRequests::nextId() const {
 
 OutstandingRequests::Result::type OutstandingRequests::sendYulImServerRequest(
     const yul::yul_im::ServerMessageTle& request, bool allowUnregistered) {
-  const auto type = static_cast<MessageType>(request.type());
+  const auto type = request.type();
   if (outstanding_.contains(type)) return Result::MessageOutstanding;
 
   const auto requestId = request.requestId();

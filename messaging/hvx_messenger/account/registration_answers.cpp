@@ -118,7 +118,7 @@ void Registration::prv_adoptAccount(const QaidAuthenticationResponse& message,
 
 bool Registration::prv_wipeIfRegistrationIdTaken(std::int64_t registrationId) {
   std::int64_t holder = 0;
-  data::succeeds([&] { holder = data::User(core_.db, {.regId = registrationId}, false).id; });
+  data::succeeds([&] { holder = data::User::find(core_.db, {.regId = registrationId}).id; });
   if (holder == 0) return false;
   YUL_LOG(2) << owner_ << ": Found registrationId=" << registrationId
              << " associated with another User; must wipe to continue KMX setup";

@@ -61,8 +61,8 @@ bool Registration::prv_newPassword() {
     return false;
   }
   yul::string::hex::encode(password, bytes);
-  if (core_.profile.update(
-          {{.registrationPassword = password, .isRegistrationPasswordSynced = 0}})) {
+  if (core_.profile.update({{.registrationPassword = password,
+                             .isRegistrationPasswordSynced = data::ServerValueState::NotSynced}})) {
     return true;
   }
   YUL_LOG(2) << owner_ << failure;

@@ -17,15 +17,15 @@ using Bit = UserProfileRequest::Fields;
 using Values = data::Profile::Values;
 using Changes = data::Profile::Changes;
 
-constexpr std::int32_t synced = 1, onItsWay = 2;
+using SyncState = data::ServerValueState;
 
 // What the server keeps, and how far each value has come.
 struct Field {
   Bit::type bit;
   std::string Values::*value;
   std::optional<std::string> UserProfile::*sent;
-  std::int32_t Values::*state;
-  std::optional<std::int32_t> Changes::*newState;
+  SyncState::type Values::*state;
+  std::optional<SyncState::type> Changes::*newState;
 };
 constexpr Field fields[] = {
     {Bit::DisplayName, &Values::displayName, &UserProfile::displayName,
@@ -69,10 +69,10 @@ void ServerProfile::sendUserProfileUpdateRequest() {
   std::int32_t mask = 0;
   Changes changes;
   for (const auto& field : fields) {
-    if (profile.*field.state == synced) continue;
+    if (profile.*field.state == SyncState::Synced) continue;
     mask |= field.bit;
     (*values).*field.sent = profile.*field.value;
-    changes.*field.newState = onItsWay;
+    changes.*field.newState = SyncState::OnItsWay;
   }
   if (!mask && profile.isClientCapabilitiesSynced) return;
 
@@ -138,11 +138,11 @@ bool ServerProfile::prv_restoreAvatar(const UserProfile* stored, Changes& change
     }
     changes.avatarDeleteUrl = stored->cloudAvatarDeleteUrl;
     changes.avatarUrl = url;
-    changes.avatarState = 1;
+    changes.avatarState = data::AvatarState::DownloadNeeded;
     return false;
   }
 
-  changes.avatarState = 0;
+  changes.avatarState = data::AvatarState::InSync;
   const auto& image = stored->displayImageContent;
   if (!image) {
     YUL_LOG(5) << owner_
@@ -173,8 +173,9 @@ void ServerProfile::prv_confirm(std::int32_t mask) {
   Changes changes{{.isClientCapabilitiesSynced = !isOvertaken}};
   for (const auto& field : fields) {
     const auto state = profile.*field.state;
-    if (state == onItsWay && (mask & field.bit)) changes.*field.newState = synced;
-    isOvertaken |= state != onItsWay && state != synced;
+    if (state == SyncState::OnItsWay && (mask & field.bit))
+      changes.*field.newState = SyncState::Synced;
+    isOvertaken |= state != SyncState::OnItsWay && state != SyncState::Synced;
   }
   if (prv_store(changes) && isOvertaken) sendUserProfileUpdateRequest();
 }

@@ -79,7 +79,7 @@ bool ContactNews::prv_fitsPacket(const EnvelopeIn& envelope, const ChangeInfoBlo
 // A user whose account we know moves only with its id.
 void ContactNews::prv_changePin(const data::Pin& oldPin, const data::Pin& newPin,
                                 std::optional<std::int64_t> registrationId) try {
-  data::User user(core_.db, {.pin = oldPin}, false);
+  auto user = data::User::find(core_.db, {.pin = oldPin});
   if (user.regId && user.regId != registrationId) {
     YUL_LOG(4) << owner_ << ": Ignoring PIN update for ChangeInfoBlob from " << newPin
                << "; user found by old PIN has a different regId " << user;

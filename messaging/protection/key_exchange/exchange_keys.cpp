@@ -1,12 +1,12 @@
 #include "messaging/protection/key_exchange/exchange_keys.h"
 
-#include "runtime/db/transaction.h"
 #include "security/key_store/key_store_manager.h"
 #include "security/kp_crypto.h"
 #include "security/prefix.h"
 #include "security/secret.h"
 #include "security/shared_values.h"
 #include "store/master_db.h"
+#include "store/query.h"
 
 namespace kmx::core {
 
@@ -144,7 +144,7 @@ std::string ExchangeKeys::tagFor(Side reader, const std::string& proofKey) const
 
 void ExchangeKeys::storeUserKeys(const data::User& user, const std::string& secret) {
   // Some old keys and some new ones would pass for a set.
-  yul::db::Transaction transaction(db_.database(), true);
+  db::Transaction transaction(db_);
   keys_.store(user.signingKeyName(), prv_load(exchange_.signingKeyName()));
   keys_.store(user.encryptionKeyName(), prv_load(exchange_.encryptionKeyName()));
   keys_.store(user.sharedKeyName(), secret);

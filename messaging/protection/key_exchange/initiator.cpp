@@ -7,7 +7,6 @@
 #include "messaging/protection/key_exchanges.h"
 #include "messaging/protection/pending_messages.h"
 #include "ports/relay/yul_im_sender.h"
-#include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
 #include "runtime/text/base64.h"
 #include "security/key_store/key_store_manager.h"
@@ -17,6 +16,7 @@
 #include "store/master_db.h"
 #include "store/messages/texts/text_message.h"
 #include "store/profile/profile.h"
+#include "store/query.h"
 #include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
@@ -91,7 +91,7 @@ bool KeyExchanges::prv_record(Initiation& initiation, bool autoPassphrase, std::
 
   std::vector<Exchange::Update> changes;
   std::vector<std::string> superseded;
-  yul::db::Transaction transaction(core_.db.database(), true);
+  db::Transaction transaction(core_.db);
   exchange =
       Exchange::addOutbound(core_.db, user, externalId, passphrase, address,
                             owner_.options.maxManualAttempts, autoPassphrase, changes, superseded);

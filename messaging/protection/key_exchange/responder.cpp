@@ -12,6 +12,7 @@
 #include "store/master_db.h"
 #include "store/messages/texts/text_message.h"
 #include "store/profile/profile.h"
+#include "store/query.h"
 #include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
@@ -147,7 +148,7 @@ bool KeyExchanges::sendKeyExchange2(const User& user, Exchange& exchange) {
     return false;
   };
   try {
-    yul::db::Transaction transaction(core_.db.database(), true);
+    db::Transaction transaction(core_.db);
     ExchangeKeys keys(core_.db, exchange);
     const auto spekeKey = keys.makeSpekeKey();
     keys.deriveExchangeKeys(*user.pin, core_.profile.pin());

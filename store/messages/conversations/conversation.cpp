@@ -6,6 +6,7 @@
 #include "runtime/text/utf.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
+#include "store/query.h"
 #include "store/rows.h"
 
 namespace kmx::data {
@@ -420,7 +421,7 @@ bool Conversation::applyChange(const ListRequest& request, const JsonReader& ele
 
 bool Conversation::block(MasterDb& db, const std::string& externalId) {
   return succeeds(className, ": Failed to block externalId=" + externalId + ": ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     Query(db, "insert or ignore into BlockedConversations (ExternalId) values (@externalId)")
         .bind("@externalId", externalId)
         .run();

@@ -71,7 +71,7 @@ void Conversation::findOrCreate(User& party, const db::SqlText& byParty,
                                 std::optional<ConversationUri>* previous,
                                 std::unique_ptr<Participant>* participant) {
   if (party.id == 0) throw not_found("The local user has no chat with himself");
-  yul::db::Transaction transaction(db_->database(), true);
+  db::Transaction transaction(*db_);
   // Among the party's chats only: the URI of somebody else's is refused when it is stored.
   const auto find = [&] {
     Query row(*db_, byParty + " order by C.UriId = @uriId desc, C.UriId is null limit 1");
@@ -125,7 +125,7 @@ Conversation Conversation::requestPrivate(MasterDb& db, User& invitee, const Con
     throw yul::db::db_error(
         "Refusing to create private contact chat when remote party isn't a KMX Contact");
   }
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   if (uriExists(db, uri)) {
     throw yul::db::db_error("Refusing to create private contact chat when URI already exists");
   }
@@ -148,7 +148,7 @@ Conversation Conversation::requestPrivate(MasterDb& db, User& invitee, const Con
 Conversation Conversation::receivePrivate(MasterDb& db, User& sender,
                                           const std::string& externalId) {
   if (!isPrivateExternalId(externalId)) throw private_chat_unknown();
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   if (isBlocked(db, externalId)) throw blocked();
   Conversation conversation(db);
   conversation.flags = Private;
@@ -174,7 +174,7 @@ Conversation Conversation::createConference(MasterDb& db, const std::string& ext
   if (externalId.empty()) {
     throw yul::db::db_error("Refusing to create conference with empty externalId");
   }
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   if (isBlocked(db, externalId)) throw blocked();
   Conversation conversation(db);
   conversation.flags = Conference;
@@ -204,7 +204,7 @@ Conversation Conversation::createConference(MasterDb& db, const std::string& ext
 
 Conversation Conversation::createOwnConference(MasterDb& db, const ConversationUri& uri) {
   if (uri.empty()) throw yul::db::db_error("Can't create conference with empty URI");
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   Conversation conversation(db);
   conversation.flags = Conference;
   conversation.uri = uri;
@@ -222,7 +222,7 @@ Conversation Conversation::getOrCreateContactChat(MasterDb& db, User& user,
                                                   const std::optional<std::string>& externalId,
                                                   std::unique_ptr<Participant>& party,
                                                   bool allowNonContact) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   const auto finish = [&](Conversation conversation) {
     party = std::make_unique<Participant>(
         Participant::loadByConversationAndUser(db, conversation, user));

@@ -29,7 +29,7 @@ bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& r
                           ConversationUri* removed) {
   return succeeds(className, ": Error removing Conversation id=" + std::to_string(id) + ": ", [&] {
     const yul::db::LargeCache cache;
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     const auto conversation = loadById(db, id, true);
     std::vector<std::int64_t> users;
     {
@@ -57,7 +57,7 @@ bool Conversation::clearHistory(MasterDb& db, std::int64_t id) {
   const auto text = ": Error clearing history of Conversation id=" + std::to_string(id) + ": ";
   return succeeds(className, text, [&] {
     const yul::db::LargeCache cache;
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     Query(db, "delete from TextMessages where ConversationId = @id").bind("@id", id).run();
     Query(db, "update Conversations set MessageCount = 0 where ConversationId = @id")
         .bind("@id", id)
@@ -70,7 +70,7 @@ bool Conversation::clearAllHistory(MasterDb& db, std::vector<Conversation>& conv
   conversations.clear();
   return succeeds(className, ": Error clearing history of all Conversations: ", [&] {
     const yul::db::LargeCache cache;
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     Query(db, "delete from TextMessages").run();
     Query(db, "update Conversations set MessageCount = 0").run();
     Query rows(db, baseSelect);

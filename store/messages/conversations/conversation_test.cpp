@@ -259,7 +259,7 @@ TEST_F(Conversations, WhatRunsForEachMessageUsesIndexes) {
   Conversation::getOrCreateContactChat(db, ann, "FIRST", party);
   db.reopen();  // what made the chat needn't count
   auto chat = Conversation::getOrCreateContactChat(db, ann, "SECOND", party);
-  User(db, {.regId = 1, .pin = a}, true);
+  User::findOrCreate(db, {.regId = 1, .pin = a});
   Conversation::loadByExternalId(db, "SECOND", &ann);
   Conversation::loadByUri(db, chat.uri);
   Conversation::loadByUri(db, UserUri(1));

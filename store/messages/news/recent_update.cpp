@@ -4,6 +4,7 @@
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "store/apps/app.h"
+#include "store/query.h"
 #include "store/rows.h"
 
 namespace kmx::data {
@@ -39,7 +40,7 @@ RecentUpdate::RecentUpdate(MasterDb& db, const New& fields)
       pcid(fields.pcid),
       feedId(fields.feedId),
       timestamp(fields.timestamp) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   if (contactId) {
     userUri = UserUri(Query(db, "select UserId from Contacts where ContactId = @id")
                           .bind("@id", *contactId)
@@ -132,7 +133,7 @@ std::uint64_t RecentUpdate::newUpdateCount(MasterDb& db) {
 bool RecentUpdate::markReadUpTo(MasterDb& db, std::int64_t id, std::vector<std::int64_t>& marked) {
   const auto text = ": Error marking RecentUpdates as read with Id <= " + std::to_string(id) + ": ";
   return succeeds(className, text, [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     marked.clear();
     {
       Query rows(db,
@@ -161,7 +162,7 @@ void RecentUpdate::removeMatching(MasterDb& db, const std::optional<UserUri>& us
                                   std::vector<std::int64_t>& removed) {
   if (user && user->empty()) return;
   succeeds(className, ": Error removing matching RecentUpdates: ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     std::vector<std::int64_t> ids;
     {
       Query rows(db,

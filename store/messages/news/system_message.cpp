@@ -3,6 +3,7 @@
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
+#include "store/query.h"
 #include "store/rows.h"
 
 namespace kmx::data {
@@ -22,7 +23,7 @@ SystemMessage::SystemMessage(MasterDb& db, const std::string& id, const std::str
                              std::optional<std::string>& replaced)
     : id(id), sourceId(sourceId), title(title), body(body) {
   YUL_LOG(5) << className << ": Adding a new SystemMessage";
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   replaced.reset();
   {
     Query row(db, "select SystemMessageId from SystemMessages where SourceId = @sourceId");

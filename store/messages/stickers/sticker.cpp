@@ -115,7 +115,7 @@ Sticker Sticker::createOrUpdate(MasterDb& db, const JsonReader& definition,
   YUL_LOG(6) << sticker << ": Adding a new sticker displayOrder=" << displayOrder
              << " for stickerPackId=" << stickerPackId;
 
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   std::optional<std::int64_t> stored;
   {
     Query row(db,

@@ -108,7 +108,7 @@ StickerPack StickerPack::createOrUpdate(MasterDb& db, const JsonReader& definiti
   pack.displayName = definition.get("name").asString();
   pack.iconUrl = definition.get("iconUrl").asString();
 
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   std::set<std::string> leftStickers;
   if (exists(db, pack.externalId)) {
     const StickerPack stored(db, pack.externalId);

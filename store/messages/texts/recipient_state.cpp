@@ -87,7 +87,7 @@ bool RecipientState::existsForPin(MasterDb& db, const Pin& pin, std::int64_t mes
 
 void RecipientState::insertForMessage(MasterDb& db, std::int64_t messageId,
                                       std::uint32_t packetId) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   if (packetId) releasePacketId(db, messageId, packetId);
   Query(db,
         "insert into RecipientStates (TextMessageId, ParticipantId, State, Timestamp, PacketId)"
@@ -108,7 +108,7 @@ void RecipientState::setPacketId(MasterDb& db, const Pin& pin, std::int64_t mess
   const auto subject = "packetId=" + std::to_string(packetId) + " for pin=" + pin.text() +
                        " messageId=" + std::to_string(messageId);
   succeeds(className, ": Failed to set " + subject + ": ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     releasePacketId(db, messageId, packetId);
     if (Query(db, Sql("update RecipientStates set PacketId = @packetId"
                       " where TextMessageId = @messageId and exists (select 1 from TextMessages"
@@ -283,7 +283,7 @@ void RecipientState::prv_markRead(MasterDb& db, stats::Stats& stats, Query& rows
   if (unread.empty()) return;
   const auto before = updates.size();
   try {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     for (const auto& row : unread) {
       writeState(db, row.messageId, row.participantId, State::Read);
       if (const auto update = summarize(db, stats, row.messageId)) updates.push_back(*update);

@@ -35,7 +35,7 @@ std::optional<std::int64_t> findId(MasterDb& db, const std::string& url,
 
 // Removes the images of a query for their ids, and their files.
 void remove(MasterDb& db, Query& rows) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   std::vector<std::int64_t> ids;
   while (rows.next()) rows >> ids.emplace_back();
   for (const auto id : ids) {

@@ -4,6 +4,7 @@
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "security/kp_crypto.h"
+#include "store/query.h"
 #include "store/rows.h"
 
 namespace kmx::data {
@@ -98,7 +99,7 @@ bool CallEvent::idsOfConversation(MasterDb& db, std::int64_t conversationId,
 bool CallEvent::removeOfConversation(MasterDb& db, std::int64_t conversationId,
                                      std::vector<std::int64_t>& removed) {
   return succeeds("kmx::data::CallEvent", ": Error removing call events: ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     std::vector<std::int64_t> ids;
     if (!idsOfConversation(db, conversationId, ids)) throw not_found("no ids");
     Query(db,
@@ -188,7 +189,7 @@ bool ConfInviteRequest::remove(MasterDb& db, std::int64_t id, std::optional<User
   bool removed = false;
   const auto text = ": Error removing ConfInviteRequest id=" + std::to_string(id) + ": ";
   succeeds("kmx::data::ConfInviteRequest", text, [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     std::optional<std::int64_t> userId;
     {
       Query row(db, "select InvitedUserId from ConfInviteRequests where ConfInviteRequestId = @id");
@@ -222,7 +223,7 @@ bool ConfInviteRequest::removeOfConversation(MasterDb& db, std::int64_t conversa
                                              std::vector<std::int64_t>& removed,
                                              std::vector<UserUri>& removedUsers) {
   return succeeds("kmx::data::ConfInviteRequest", ": Error removing requests: ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     std::vector<std::int64_t> ids;
     std::vector<UserUri> users;
     if (!idsOfConversation(db, conversationId, ids)) throw not_found("no ids");

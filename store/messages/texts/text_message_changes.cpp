@@ -95,7 +95,7 @@ std::vector<TextMessage> TextMessage::markInboundRead(MasterDb& db, const Conver
   std::vector<TextMessage> messages;
   if (uri.value().empty()) return messages;
 
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   {
     // The condition of the index of unread messages.
     constexpr Sql isUnread = " and TM.Flags & 1 and TM.State != 5 and TM.State != 1";
@@ -261,7 +261,7 @@ bool TextMessage::UpdateForeignId::apply(MasterDb& db) {
   bool found = false;
   const auto text = ": Can't update StickerId for TextMessage id=" + std::to_string(textMessageId);
   succeeds("kmx::data::TextMessage::UpdateForeignId", text + ": ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     Query(db, "update TextMessages set StickerId = @stickerId where TextMessageId = @id")
         .bind("@stickerId", *stickerId)
         .bind("@id", textMessageId)
@@ -290,7 +290,7 @@ void TextMessage::UpdateForeignId::toJson(JsonWriter& element) const {
 std::vector<TextMessage::AdReference> TextMessage::clearSharedAd(MasterDb& db,
                                                                  const std::string& adId) {
   std::vector<AdReference> references;
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   {
     Query rows(db,
                "select C.UriId, TM.Ordinal from TextMessages TM"
@@ -319,7 +319,7 @@ void TextMessage::AdReference::toJson(JsonWriter& element) const {
 std::vector<TextMessage> TextMessage::deleteFromParticipant(MasterDb& db,
                                                             std::int64_t conversationId,
                                                             std::int64_t participantId) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   Query(db,
         "update TextMessages set Flags = Flags | 2,"
         " Content = case when Content = '' then '' else ' ' end"

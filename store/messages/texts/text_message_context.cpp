@@ -78,7 +78,7 @@ bool TextMessageContext::remove(MasterDb& db, std::int64_t id) {
   bool removed = false;
   const auto text = ": Error removing TextMessageContext with id=" + std::to_string(id) + ": ";
   succeeds(className, text, [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     const TextMessageContext context(db, id);
     Query(db, "delete from TextMessageContext where TextMessageContextId = @id")
         .bind("@id", id)

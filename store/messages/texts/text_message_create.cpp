@@ -97,7 +97,7 @@ TextMessage::TextMessage(MasterDb& db, Conversation& conversation, const Partici
   }
   prv_takeFields(fields);
 
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   conversation.reloadMessageCount();
   ordinal = conversation.messageOrdinal + 1;
   const auto limit = db.config().maxMessages;
@@ -203,7 +203,7 @@ void TextMessage::removeOlderMessages(MasterDb& db, Conversation& conversation,
         "cannot remove older messages from conversation that the current message doesn't belong "
         "to");
   }
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   conversation.reloadMessageCount();
   const auto removed = prv_removeOldest(db, limit);
   if (!removed) return transaction.commit();

@@ -93,7 +93,7 @@ void FileTransfer::prv_insert(MasterDb& db) {
 FileTransfer FileTransfer::create(MasterDb& db, std::int64_t conversationId, const Pin& remotePin,
                                   bool incoming, const std::string& contentType,
                                   const std::string& description, const New& fields) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   FileTransfer transfer;
   {
     Query row(db,
@@ -253,7 +253,7 @@ void FileTransfer::rewritePaths(MasterDb& db, const std::string& newDirectory,
   }
   YUL_LOG(5) << className << ": Rewriting all paths matching the old home directory";
   succeeds(className, ": Can't rewrite paths of FileTransfers: ", [&] {
-    yul::db::Transaction transaction(db.database(), true);
+    db::Transaction transaction(db);
     std::vector<std::pair<std::int64_t, std::string>> moved;
     {
       Query rows(db, "select FileTransferId, Path from FileTransfers where Path is not null");
@@ -311,7 +311,7 @@ void FileTransfer::removeIfCompleted(MasterDb& db, std::vector<std::int64_t>& re
   std::vector<UserUri> users;
   const bool done =
       succeeds(className, ": Can't remove completed FileTransfer(s); leaving them as is: ", [&] {
-        yul::db::Transaction transaction(db.database(), true);
+        db::Transaction transaction(db);
         SqlText sql =
             Sql("select F.FileTransferId, F.UserId from FileTransfers F") + isNoPicture +
             " and F.State in (@aborted, @done)"

@@ -81,7 +81,7 @@ std::string PictureTransfer::prv_smallPath(MasterDb& db) const {
 
 PictureTransfer PictureTransfer::add(MasterDb& db, std::int64_t smallFileTransferId,
                                      const New& fields) {
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   const FileTransfer small(db, smallFileTransferId);
   const bool leads = fields.groupId == -1;
   if (fields.groupId && !leads &&
@@ -173,7 +173,7 @@ const FileTransfer* PictureTransfer::requestHigherQuality(MasterDb& db) {
   printed << *this;
   std::optional<FileTransfer> created;
   if (!succeeds(printed.str(), ": Can't create FileTransfer for large picture: ", [&] {
-        yul::db::Transaction transaction(db.database(), true);
+        db::Transaction transaction(db);
         created = FileTransfer::createLarge(db, small, largeAdvertisedSize);
         Query(db,
               "update PictureTransfers set LargeFileTransferId = @largeId"
@@ -213,7 +213,7 @@ void PictureTransfer::removeIfCompleted(MasterDb& db, std::vector<std::int64_t>&
   std::vector<UserUri> users;
   const bool done =
       succeeds(className, ": Can't remove completed PictureTransfer(s); leaving them as is: ", [&] {
-        yul::db::Transaction transaction(db.database(), true);
+        db::Transaction transaction(db);
         SqlText sql = Sql(
             "select PT.PictureTransferId, PT.SmallFileTransferId, PT.LargeFileTransferId, S.UserId"
             " from PictureTransfers PT"

@@ -18,10 +18,6 @@
 namespace kmx::core {
 namespace {
 
-// The state of an avatar that its user has just changed: the own is to be uploaded, a contact's is
-// news.
-constexpr std::int32_t changedByUser = 2;
-
 data::RecentUpdate::New avatarUpdate(std::optional<std::int64_t> contactId,
                                      const std::string& hash) {
   return {.contactId = contactId,
@@ -76,13 +72,13 @@ void ProfileRequests::prv_setProfileAvatar(const std::string& image, const std::
                   "request";
     return;
   }
-  if (!storeProfileAvatar(type, image, hash, changedByUser)) return;
+  if (!storeProfileAvatar(type, image, hash, data::AvatarState::UploadNeeded)) return;
   owner_.recentUpdates->broadcast(avatarUpdate(std::nullopt, hash));
   core_.hvxMessenger.setup->doServerRequests();
 }
 
 bool ProfileRequests::storeProfileAvatar(const std::string& type, const std::string& image,
-                                         const std::string& hash, std::int32_t state) {
+                                         const std::string& hash, data::AvatarState::type state) {
   if (!hash.empty() && !core_.avatars.setLocalAvatar(hash, image)) {
     YUL_LOG(2) << owner_ << ": Failed to update profile avatar; ignoring request";
     return false;
@@ -114,7 +110,7 @@ bool ProfileRequests::updateContactAvatar(std::int64_t registrationId, const std
                << "; will retry again later";
     return false;
   }
-  if (!data::Contact::setAvatar(core_.db, contact.id, type, hash, 0,
+  if (!data::Contact::setAvatar(core_.db, contact.id, type, hash,
                                 largeUrl ? largeUrl : contact.largeAvatarUrl)) {
     YUL_LOG(2) << owner_ << ": Could not update avatar for " << contact
                << (contact.avatarState ? "; will retry again later" : "");
@@ -125,7 +121,7 @@ bool ProfileRequests::updateContactAvatar(std::int64_t registrationId, const std
   data::EmittableUser change(user.uri());
   change.avatarHash = hash;
   sendList(core_.ui, ListMessage::listChange, list::user, std::array{change});
-  if (contact.avatarState == changedByUser) {
+  if (contact.avatarState == data::ContactAvatarState::ChangedByUser) {
     owner_.recentUpdates->broadcast(avatarUpdate(contact.id, hash));
   }
   if (user.pin) core_.sdk.contactAvatarChanged(data::ContactWithPin(user), hash);

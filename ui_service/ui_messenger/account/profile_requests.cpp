@@ -16,6 +16,7 @@
 #include "store/people/emittable_user.h"
 #include "store/profile/server_requests_state.h"
 #include "store/profile/settings.h"
+#include "store/query.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
 #include "ui_service/ui_messenger/elements.h"
 #include "ui_service/ui_messenger/lists/global_values.h"
@@ -44,14 +45,14 @@ Profile::Changes differences(const Profile& profile, const ProfileRequests::Chan
   if (wanted.displayName &&
       data::cleanDisplayName(*wanted.displayName, profile.pin()) != profile->displayName) {
     changes.setDisplayName(*wanted.displayName, profile.pin());
-    changes.isDisplayNameSynced = 0;
+    changes.isDisplayNameSynced = data::ServerValueState::NotSynced;
   }
   if (wanted.email && *wanted.email != profile->email.value_or("")) changes.email = wanted.email;
   if (auto text = wanted.personalMessage) {
     yul::string::utf8::truncate(*text, longestPersonalMessage);
     if (*text != profile->personalMessage) {
       changes.setPersonalMessage(*text, text->empty() ? std::nullopt : wanted.pcid, data::now());
-      changes.isPersonalMessageSynced = 0;
+      changes.isPersonalMessageSynced = data::ServerValueState::NotSynced;
     }
   }
   if (wanted.showLocationTimezone == !profile->showLocationTimezone) {
@@ -94,7 +95,7 @@ void ProfileRequests::prv_changeOrgNames(const data::JsonReader& org) try {
   data::OrgInfo::Update names{.busState = data::OrgInfo::BusState::SetNeeded};
   names.setFirstName(org.get("firstName").asString());
   names.setLastName(org.get("lastName").asString());
-  yul::db::Transaction transaction(core_.db.database(), true);
+  db::Transaction transaction(core_.db);
   if (!data::OrgInfo::update(core_.db, names)) {
     YUL_LOG(2) << owner_ << ": Failed to update OrgInfo for profileChange";
     return;

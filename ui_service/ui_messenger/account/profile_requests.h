@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "store/profile/states.h"
 #include "ui_service/ui_messenger/ui_messenger.h"
 
 namespace kmx::core {
@@ -37,7 +38,7 @@ class ProfileRequests : public yul::Concern<UiMessenger> {
 
   // Avatars that the profile service or contacts have sent; false: try again later.
   bool storeProfileAvatar(const std::string& type, const std::string& image,
-                          const std::string& hash, std::int32_t state);
+                          const std::string& hash, data::AvatarState::type state);
   bool updateContactAvatar(std::int64_t registrationId, const std::string& type,
                            const std::string& image, const std::string& hash,
                            const std::optional<std::string>& smallUrl,

@@ -2,11 +2,11 @@
 
 #include "ports/analytics/emitter.h"
 #include "ports/device/sdk_receiver.h"
-#include "runtime/db/transaction.h"
 #include "store/apps/app.h"
 #include "store/apps/app_box.h"
 #include "store/master_db.h"
 #include "store/people/contact.h"
+#include "store/query.h"
 #include "ui_service/ui_messenger/apps/app_requests.h"
 #include "ui_service/ui_messenger/elements.h"
 
@@ -120,7 +120,7 @@ bool AppRequests::prv_removeAppBoxItem(const AppBoxItem& item) {
     return false;
   }
   auto& db = core_.db;
-  yul::db::Transaction transaction(db.database(), true);
+  db::Transaction transaction(db);
   if (!data::ProfileApp::update(db, {.dname = data::ProfileApp(db, item.pcid).dname,
                                      .appBoxVersion = static_cast<std::uint32_t>(data::now())})) {
     YUL_LOG(2) << owner_

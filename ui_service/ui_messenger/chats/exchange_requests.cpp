@@ -3,12 +3,12 @@
 #include "messaging/conversations/removal/message_removal.h"
 #include "messaging/conversations/texts/ephemeral_messages.h"
 #include "messaging/protection/key_exchanges.h"
-#include "runtime/db/transaction.h"
 #include "store/keys/user_key_exchange.h"
 #include "store/master_db.h"
 #include "store/messages/conversations/conversation.h"
 #include "store/messages/texts/small_records.h"
 #include "store/messages/texts/text_message.h"
+#include "store/query.h"
 #include "ui_service/ui_messenger/elements.h"
 
 namespace kmx::core {
@@ -24,7 +24,7 @@ using Core = UiMessenger::Neighbours;
 std::optional<UserKeyExchange::Update> enterPassphrase(const Core& core, std::int64_t id,
                                                        const std::string& passphrase) {
   using State = UserKeyExchange::State;
-  yul::db::Transaction transaction(core.db.database(), true);
+  db::Transaction transaction(core.db);
   auto exchange = UserKeyExchange::loadById(core.db, id);
   const data::User peer(core.db, exchange.user.value());
   UserKeyExchange::Update change{.id = id};

@@ -94,7 +94,7 @@ User findOrCreate(db::MasterDb& db, const data::JsonReader& body) {
                             .pin = body.getOptional<data::Pin>("pin"),
                             .displayName = body.getOptionalString("displayName")};
   if (!fields.regId && !fields.pin) throw JsonError("regId or pin must be provided");
-  User user(db, fields, true);
+  auto user = User::findOrCreate(db, fields);
   if (fields.regId && !user.regId) user.assignRegId(db, *fields.regId);
   return user;
 }

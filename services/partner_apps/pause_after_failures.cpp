@@ -1,10 +1,10 @@
-#include "services/partner_apps/rate_limiter.h"
+#include "services/partner_apps/pause_after_failures.h"
 
 #include "runtime/log/log.h"
 
 namespace kmx::core {
 
-bool RateLimiter::allowed(Clock::time_point now) const {
+bool PauseAfterFailures::allowed(Clock::time_point now) const {
   if (failures_ < failureLimit_) {
     YUL_LOG(7) << logName_ << ": Failure count[" << failures_ << "] is less than limit["
                << failureLimit_ << ']';
@@ -17,7 +17,7 @@ bool RateLimiter::allowed(Clock::time_point now) const {
   return rested;
 }
 
-void RateLimiter::recordFailure(Clock::time_point now) {
+void PauseAfterFailures::recordFailure(Clock::time_point now) {
   lastFailure_ = now;
   ++failures_;
 }

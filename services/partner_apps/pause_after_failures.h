@@ -7,11 +7,11 @@
 namespace kmx::core {
 
 // Leaves a service alone for a while after it has failed too often in a row.
-class RateLimiter {
+class PauseAfterFailures {
  public:
   using Clock = std::chrono::steady_clock;
 
-  RateLimiter(const std::string& name, std::uint32_t failureLimit, Clock::duration waitTime)
+  PauseAfterFailures(const std::string& name, std::uint32_t failureLimit, Clock::duration waitTime)
       : logName_("kmx::core::RateLimiter[" + name + ']'),
         failureLimit_(failureLimit),
         waitTime_(waitTime) {}
