@@ -2,6 +2,7 @@
 
 #include "runtime/db/errors.h"
 #include "runtime/db/executor.h"
+#include "runtime/db/schema.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
 #include "runtime/text/hex.h"
@@ -10,14 +11,6 @@
 namespace kmx::db {
 
 namespace {
-
-constexpr const char* scripts[] = {
-    "",
-    "pragma user_version = -1;\n"
-    "pragma foreign_keys = 1;\n"
-    "create table EndpointId (Value text not null);\n"
-    "pragma user_version = 1;\n",
-};
 
 std::string stored(yul::db::Database& database) {
   try {
@@ -32,10 +25,15 @@ std::string stored(yul::db::Database& database) {
 
 }  // namespace
 
+yul::db::Scripts EndpointDb::scripts() {
+  static const yul::db::Schema scripts({"create table EndpointId (Value text not null);\n"});
+  return scripts;
+}
+
 std::string EndpointDb::read(const yul::db::Sqlite3& library, const yul::crypto::KpCrypto& crypto,
                              const std::filesystem::path& file,
                              yul::db::Database::Settings settings) {
-  yul::db::Database database(library, file, scripts, std::move(settings));
+  yul::db::Database database(library, file, scripts(), std::move(settings));
   if (auto id = stored(database); !id.empty()) return id;
 
   std::string bytes, id;

@@ -8,6 +8,8 @@
 #include "runtime/text/files.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
+#include "store/endpoint_db.h"
+#include "store/master_scripts.h"
 #include "store/query.h"
 #include "testing/master_db.h"
 
@@ -30,6 +32,10 @@ TEST(MasterDb, OpensAgainWithoutAnyChange) {
     TestDb db(key);
     EXPECT_TRUE(db->isNew());
     EXPECT_EQ(db->database().userVersion(), 43);
+    // Other scripts would have every file that is out there made anew.
+    EXPECT_EQ(yul::db::schemaHash(masterScripts()), "5f629f15190dfde6082cea4b6fe2b89a44878d76");
+    EXPECT_EQ(yul::db::schemaHash(EndpointDb::scripts()),
+              "15c1cc137dc35a5ed96dc992999608d8c92b9dd5");
     EXPECT_EQ(db.value("select count(*) from sqlite_master where type = 'table' and"
                        " name not like 'sqlite%' and name != '_schema_'"),
               "81");

@@ -1,7 +1,6 @@
 #include "store/master_scripts.h"
 
-#include <array>
-#include <string>
+#include "runtime/db/schema.h"
 
 namespace kmx::db {
 
@@ -771,27 +770,17 @@ insert into StickerPacksNeeded (ExternalStickerPackId, Reason, DownloadAttemptsC
   values ('kmx', 0, 0, 0, cast(strftime('%s', 'now') as integer));
 )sql";
 
-constexpr unsigned version = 43;
-
-// A script that is interrupted leaves -1 behind, and the database is built anew.
-std::string framed(unsigned number, const char* body) {
-  return "pragma user_version = -1;\npragma foreign_keys = 1;\n" + std::string(body) +
-         "pragma user_version = " + std::to_string(number) + ";\n";
+// What versions 2 to 43 changed is part of the schema above; the next change is the next text here.
+std::vector<std::string> changes() {
+  std::vector<std::string> changes(43);
+  changes.front() = schema;
+  return changes;
 }
 
 }  // namespace
 
-std::span<const char* const> masterScripts() {
-  static const auto texts = [] {
-    std::array<std::string, version + 1> scripts;
-    for (unsigned i = 1; i <= version; ++i) scripts[i] = framed(i, i == 1 ? schema : "");
-    return scripts;
-  }();
-  static const auto scripts = [] {
-    std::array<const char*, version + 1> pointers;
-    for (unsigned i = 0; i <= version; ++i) pointers[i] = texts[i].c_str();
-    return pointers;
-  }();
+yul::db::Scripts masterScripts() {
+  static const yul::db::Schema scripts(changes());
   return scripts;
 }
 

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <span>
+#include "runtime/db/database.h"
 
 namespace kmx::db {
 
-// The scripts that bring the master database to its newest schema, for yul::db::Database: the one
-// at index n raises version n - 1 to n, the first is never run.
-std::span<const char* const> masterScripts();
+// The scripts that bring the master database to its newest schema.
+yul::db::Scripts masterScripts();
 
 }  // namespace kmx::db

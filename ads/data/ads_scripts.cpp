@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "ads/data/ads_db.h"
+#include "runtime/db/schema.h"
 
 // Each script raises the schema by one version. Databases that were made with them are out there:
 // not a byte of their text may change, also not through the functions that put it together. No
@@ -399,21 +400,9 @@ update Settings set ConfigLastModified = 'Thu, 1 Jan 1970 00:00:00 GMT';
 }  // namespace
 
 yul::db::Scripts adsScripts() {
-  static const auto texts = [] {
-    std::vector<std::string> texts(1);
-    for (const auto change :
-         {version1, version2, version3, version4, version5, version6, version7, version8, version9,
-          version10, version11, version12, version13, version14}) {
-      texts.push_back("pragma user_version = -1;\npragma foreign_keys = 1;\n" + change() +
-                      "pragma user_version = " + std::to_string(texts.size()) + ";\n");
-    }
-    return texts;
-  }();
-  static const auto scripts = [] {
-    std::vector<const char*> scripts;
-    for (const auto& text : texts) scripts.push_back(text.c_str());
-    return scripts;
-  }();
+  static const yul::db::Schema scripts({version1(), version2(), version3(), version4(), version5(),
+                                        version6(), version7(), version8(), version9(), version10(),
+                                        version11(), version12(), version13(), version14()});
   return scripts;
 }
 

@@ -90,7 +90,9 @@ void Backoff::postponeRequests(Kind kind, bool prefetch, std::optional<Duration>
   if (!lane) return;
   const std::int64_t stored = settings_->lanes[*lane].nextRequestTime;
   const std::int64_t time =
-      delay ? std::max(stored, (kmx::data::nowInMilliseconds() + delay->count()) / 1000) : 0;
+      delay
+          ? std::max<std::int64_t>(stored, (kmx::data::nowInMilliseconds() + delay->count()) / 1000)
+          : 0;
   if (time == stored) return;
   data::Settings::Fields fields;
   fields.lanes[*lane].nextRequestTime = time;

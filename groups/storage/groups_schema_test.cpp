@@ -22,6 +22,9 @@ TEST(GroupsSchema, OpensUnchangedAgainPlainAndEncrypted) {
   for (const std::string key : {"", "secret"}) {
     TestGroupsDb db(key);
     EXPECT_EQ(db->database().userVersion(), 20);
+    // Other scripts would have every file that is out there made anew.
+    EXPECT_EQ(yul::db::schemaHash(kgx::database::groupsScripts()),
+              "d6a39f28395b56ded601a50e045d318574184f9a");
     EXPECT_EQ(db->database().file().extension(), key.empty() ? ".db" : ".enc");
     EXPECT_THAT(
         db.column(specialRecords),

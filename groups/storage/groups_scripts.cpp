@@ -1,7 +1,6 @@
 #include "groups/storage/groups_scripts.h"
 
-#include <array>
-#include <string>
+#include "runtime/db/schema.h"
 
 namespace kgx::database {
 
@@ -9,7 +8,7 @@ namespace {
 
 // Each raises the schema by one version. Databases that were made with them are out there: not a
 // byte of them may change.
-constexpr const char* changes[] = {
+const std::vector<std::string> changes = {
     R"sql(pragma foreign_keys = 1;
 create table Settings (Key integer primary key not null, Value text not null);
 create table GlobalNotifications (Key text primary key not null, Value integer);
@@ -228,25 +227,10 @@ update Conversations set Label = cast(ConversationId as blob);
 update Conversations set Label = ConversationId;
 )sql"};
 
-constexpr std::size_t version = std::size(changes);
-
 }  // namespace
 
 yul::db::Scripts groupsScripts() {
-  static const auto texts = [] {
-    std::array<std::string, version + 1> scripts;
-    for (std::size_t i = 1; i <= version; ++i) {
-      // A script that is interrupted leaves -1 behind.
-      scripts[i] = "pragma user_version = -1;\n" + std::string(changes[i - 1]) +
-                   "pragma user_version = " + std::to_string(i) + ";\n";
-    }
-    return scripts;
-  }();
-  static const auto scripts = [] {
-    std::array<const char*, version + 1> pointers;
-    for (std::size_t i = 0; i <= version; ++i) pointers[i] = texts[i].c_str();
-    return pointers;
-  }();
+  static const yul::db::Schema scripts(changes, yul::db::Schema::ForeignKeys::AsTheChangesSay);
   return scripts;
 }
 

@@ -110,18 +110,22 @@ void Java::unload(JNIEnv& env) {
 
 AttachedThread::AttachedThread() {
   if (!java.vm) return;
-  void* env = nullptr;
-  jint result = java.vm->GetEnv(&env, JNI_VERSION_1_6);
+  struct {  // Android's header wants the one, the JDK's the other
+    void* value = nullptr;
+    operator void**() { return &value; }
+    operator JNIEnv**() { return reinterpret_cast<JNIEnv**>(&value); }
+  } env;
+  jint result = java.vm->GetEnv(&env.value, JNI_VERSION_1_6);
   if (result == JNI_EDETACHED) {
-    result = java.vm->AttachCurrentThread(&env, nullptr);
+    result = java.vm->AttachCurrentThread(env, nullptr);
     if (result == JNI_OK) attachedTo_ = java.vm;
   }
   if (result != JNI_OK) {
     YUL_LOG(2) << logName << "Failed to attach to Java VM; result=" << result;
-  } else if (!env) {
+  } else if (!env.value) {
     YUL_LOG(2) << logName << "Failed to obtain our own JNIEnv struct";
   } else {
-    env_ = static_cast<JNIEnv*>(env);
+    env_ = static_cast<JNIEnv*>(env.value);
   }
 }
 

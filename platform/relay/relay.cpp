@@ -286,19 +286,19 @@ Relay::Relay(const std::string& socket, Listener listener, const std::string& jo
 Relay::~Relay() = default;
 
 void Relay::deliver(const std::string& pin, Message message) {
-  worker_->post([this, pin, message] { worker_->deliver(pin, message); });
+  worker_->post([worker = worker_.get(), pin, message] { worker->deliver(pin, message); });
 }
 
 void Relay::report(const std::string& pin, Report report) {
-  worker_->post([this, pin, report] { worker_->report(pin, report); });
+  worker_->post([worker = worker_.get(), pin, report] { worker->report(pin, report); });
 }
 
 void Relay::release() {
-  worker_->post([this] { worker_->release(); });
+  worker_->post([worker = worker_.get()] { worker->release(); });
 }
 
 void Relay::disconnect(const std::string& pin) {
-  worker_->post([this, pin] { worker_->disconnect(pin); });
+  worker_->post([worker = worker_.get(), pin] { worker->disconnect(pin); });
 }
 
 }  // namespace platform::relay

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <atomic>
-#include <iosfwd>
+#include <ostream>
 #include <string>
 #include <string_view>
 #include <type_traits>

@@ -14,7 +14,7 @@ std::mt19937& generator() {
 
 std::uint32_t makeSeed() {
   try {
-    return std::random_device("default")();
+    return std::random_device()();
   } catch (const std::exception& error) {
     YUL_LOG(3) << "yul::random: Unable to generate seed from /dev/urandom: " << error.what();
     return static_cast<std::uint32_t>(std::time(nullptr));

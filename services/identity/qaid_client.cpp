@@ -49,7 +49,7 @@ void readLifetime(std::string_view text, std::optional<std::chrono::milliseconds
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), seconds);
   if (error != std::errc() || end != text.data() + text.size()) return;
   lifetime.reset();
-  constexpr auto most = std::chrono::milliseconds::max().count() / 1000;
+  constexpr std::int64_t most = std::chrono::milliseconds::max().count() / 1000;
   if (seconds >= 0) lifetime = std::chrono::seconds(std::min(seconds, most));
 }
 

@@ -22,7 +22,7 @@ using yul::qaid::Status;
 constexpr char logName[] = "kmx::core::TokenClient";
 
 std::chrono::nanoseconds until(TokenClient::Clock::time_point time) {
-  return std::max(time - TokenClient::Clock::now(), 0ns);
+  return std::max<std::chrono::nanoseconds>(time - TokenClient::Clock::now(), 0ns);
 }
 
 std::int64_t toMilliseconds(TokenClient::Clock::time_point time) {

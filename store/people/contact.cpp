@@ -295,7 +295,7 @@ User Contact::remove(MasterDb& db, Contact&& contact, const RemoveOptions& optio
                                           : std::optional(contact.encryptedEncryptionKey)});
   } else if (user.removeIfUnreferenced(db)) {
     others.removedUsers.push_back(user.uri());
-    if (user.pin && !options.keepPinMapping) others.removedPinToUsers.push_back(*user.pin);
+    if (user.pin) others.removedPinToUsers.push_back(*user.pin);
   }
   if (!user.isRemoved) user.loadContactFields(db);
   transaction.commit();

@@ -61,7 +61,6 @@ struct Contact {
     bool ignore = false;            // refuse further invitations and messages
     bool queueRemove = false;       // on the server too
     bool recordCollateral = false;  // for the interface; else an unreferenced user goes at once
-    bool keepPinMapping = false;
   };
   // Removes the contact with all that hangs on it, and answers its user.
   static User remove(MasterDb& db, Contact&& contact, const RemoveOptions& options);

@@ -1,5 +1,7 @@
 #include "store/people/invitation.h"
 
+#include <sstream>
+
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"

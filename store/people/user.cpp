@@ -1,6 +1,7 @@
 #include "store/people/user.h"
 
 #include <filesystem>
+#include <sstream>
 
 #include "protocol/packet.h"
 #include "runtime/json/reader.h"

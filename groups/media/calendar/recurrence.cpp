@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <sstream>
 
 #include "groups/media/calendar/errors.h"
 #include "groups/media/calendar/time_zone_converter.h"

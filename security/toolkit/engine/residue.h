@@ -78,6 +78,8 @@ class Residue {
   }
 
  private:
+  Limbs limbs_{};
+
   static constexpr Limbs m = recut<Limb, count, width, 32>(modulus);
   static constexpr Limb minusInverseOfLowest = -inverseOf(m[0]);
   static constexpr Limbs square2R = [] {  // R^2 mod m
@@ -126,8 +128,6 @@ class Residue {
     std::copy_n(t.begin(), count, low.begin());
     return below(low, t[count]);
   }
-
-  Limbs limbs_{};
 };
 
 }  // namespace qe

@@ -1,5 +1,7 @@
 #include "store/messages/stickers/sticker_download.h"
 
+#include <sstream>
+
 #include "runtime/http/logged_url.h"
 #include "runtime/log/log.h"
 #include "store/messages/stickers/sticker_pack.h"

@@ -2,6 +2,7 @@
 
 #include <boost/lexical_cast.hpp>
 #include <cmath>
+#include <sstream>
 
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
@@ -26,6 +27,7 @@ constexpr Sql ofConversation =
 double numberOf(const std::string& text) {
   double number;
   if (!boost::conversion::try_lexical_convert(text, number) ||
+      text.find_first_of("xX") != std::string::npos ||  // some libraries read "0x10"
       std::string_view("eE+-").find(text.back()) != std::string_view::npos) {
     throw yul::json::parser::exception("Invalid number in coordinates: value=" + text);
   }

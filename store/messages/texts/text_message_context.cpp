@@ -1,5 +1,7 @@
 #include "store/messages/texts/text_message_context.h"
 
+#include <sstream>
+
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "store/messages/texts/shared_post_image.h"

@@ -1,6 +1,7 @@
 #include "store/messages/transfers/file_transfer.h"
 
 #include <filesystem>
+#include <sstream>
 
 #include "runtime/json/logged_json.h"
 #include "runtime/json/reader.h"
