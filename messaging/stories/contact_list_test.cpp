@@ -7,6 +7,7 @@ using namespace testing_support;
 using namespace yul::yul_im;
 using server::ContactBook;
 using testing::ElementsAre;
+using namespace std::string_literals;
 
 struct ContactLists : AccountStory {
   std::string uriOf(const Phone& contact) {
@@ -65,6 +66,64 @@ TEST_F(ContactLists, AChangeOutlastsABusyServer) {
   ann.awaitLog("resultCode=ServerBusy");
   ann.pass();
   EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2 Work"));
+}
+
+TEST_F(ContactLists, NothingIsLostOfWhatTheServerRefusesAtFirst) {
+  ann.setUp({bob, cat, dan});
+  start({ann});
+  addCategory(2, "Work");
+  addCategory(3, "Gone");
+  inStep(ann);
+  const auto refuse = [&](ResultCode::type code) {
+    return [this, code] { messaging()->refusals[Message::ContactListUpdate] = code; };
+  };
+  const std::pair<const char*, std::function<void()>> cases[] = {
+      {"busy", refuse(ResultCode::InternalServerError)},
+      {"not in sync", refuse(ResultCode::ContactListNotInSync)},
+      {"known number", refuse(ResultCode::TransactionIdExists)},
+      {"same version", refuse(ResultCode::ContactListVersionMismatch)},
+      {"other version",
+       [&] { change([](auto& book) { book.put({.pin = "2e000005", .nickname = "E"}); }, false); }},
+      {"old news",
+       [&] { change([](auto& book) { book.version -= 1, book.put({.pin = "2e000005"}); }); }},
+      {"time-out",
+       [&] {
+         const auto late = awaitSent(Message::ContactListUpdate);
+         server.report(ann.pin, {.id = late.id, .contentType = late.contentType, .error = 6});
+         ann.awaitLog("Reset KMX Server info");
+       }},
+  };
+  int category = 1;
+  for (const auto& [name, fault] : cases) {
+    SCOPED_TRACE(name);
+    server.forget();
+    // All wait behind the first, whose answer is the fault.
+    server.intercept([](const auto& packet) {
+      const bool isHeld = carries(packet, Message::ContactListUpdate);
+      return isHeld ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
+    });
+    ann.say(R"({"requestListChange":{"type":"user","elements":[{"uri":"$","nickname":"$"}]}})",
+            uriOf(cat), name);
+    category = 3 - category;
+    ann.say(R"({"requestChangeCategory":{"contacts":["$"],"newCategoryId":$}})", uriOf(bob),
+            category);
+    ann.say(R"({"contactRemove":{"uri":"$"}})", uriOf(dan));
+    ann.say(R"({"requestListChange":{"type":"category","elements":[{"id":2,"name":"$"}]}})", name);
+    ann.settle();
+    fault();
+    server.behave();
+    eventually("the lists to agree", [&] {
+      ann.pass();
+      return ann.sql("select * from ContactListRequests").empty() &&
+             listOn(ann) == listOnServer(ann);
+    });
+    const auto list = inStep(ann);
+    EXPECT_THAT(list, testing::IsSupersetOf({"2 "s + name, "2c000003 in 1 "s + name,
+                                             "2b000002 in " + std::to_string(category) + ' '}));
+    EXPECT_THAT(list, testing::Not(testing::Contains(testing::HasSubstr(dan.pin))));
+    change([&](auto& book) { book.put({dan.pin, dan.registrationId, "Dan"}); });
+    inStep(ann);
+  }
 }
 
 TEST_F(ContactLists, TheServersChangesArriveAlsoWhenSomeAreMissed) {

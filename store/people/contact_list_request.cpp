@@ -38,17 +38,24 @@ void insert(MasterDb& db, std::int64_t contactId, ContactListRequest::Type::type
       .run();
 }
 
+constexpr Sql baseSelect =
+    "select Id, ContactId, Type, Pin, ServerPin, RegistrationId, OldRegistrationId, CategoryId,"
+    " RequestId, Version, InviteMethod from ContactListRequests where ";
+
+std::vector<ContactListRequest> loadAll(Query& rows) {
+  std::vector<ContactListRequest> requests;
+  while (rows.next()) {
+    auto& row = requests.emplace_back();
+    rows >> row.id >> row.contactId >> row.type >> row.pin >> row.serverPin >> row.registrationId >>
+        row.oldRegistrationId >> row.categoryId >> row.requestId >> row.version >> row.inviteMethod;
+  }
+  return requests;
+}
+
 std::optional<ContactListRequest> loadHead(MasterDb& db, Sql condition) {
-  Query row(db, Sql("select Id, ContactId, Type, Pin, ServerPin, RegistrationId, OldRegistrationId,"
-                    " CategoryId, RequestId, Version, InviteMethod from ContactListRequests"
-                    " where Id = (select min(C.Id) from ContactListRequests C)") +
-                    condition);
-  if (!row.next()) return std::nullopt;
-  ContactListRequest head;
-  row >> head.id >> head.contactId >> head.type >> head.pin >> head.serverPin >>
-      head.registrationId >> head.oldRegistrationId >> head.categoryId >> head.requestId >>
-      head.version >> head.inviteMethod;
-  return head;
+  Query row(db, baseSelect + "Id = (select min(C.Id) from ContactListRequests C)" + condition);
+  const auto head = loadAll(row);
+  return head.empty() ? std::nullopt : std::optional(head.front());
 }
 
 }  // namespace
@@ -80,7 +87,9 @@ void ContactListRequest::addMove(MasterDb& db, std::int64_t contactId) {
 
 void ContactListRequest::addRemove(MasterDb& db, std::int64_t contactId) {
   requireTransaction(db, "addRemove");
-  if (Query(db, "select 1 from ContactListRequests where ContactId = @id and Type = @type")
+  if (Query(db,
+            "select 1 from ContactListRequests where ContactId = @id and Type = @type"
+            " and RequestId is null")
           .bind("@id", contactId)
           .bind("@type", Type::Add)
           .next()) {
@@ -154,12 +163,30 @@ std::optional<ContactListRequest> ContactListRequest::loadNextSent(MasterDb& db)
   return loadHead(db, " and RequestId is not null");
 }
 
-bool ContactListRequest::hasCategoryAdd(MasterDb& db, std::int64_t categoryId) {
+std::vector<ContactListRequest> ContactListRequest::loadOfContact(MasterDb& db,
+                                                                  std::int64_t contactId) {
+  Query rows(db, baseSelect + "ContactId = @id");
+  return loadAll(rows.bind("@id", contactId));
+}
+
+std::vector<ContactListRequest> ContactListRequest::loadRemovals(MasterDb& db) {
+  Query rows(db, baseSelect + "Type = @type and coalesce(RegistrationId, ServerPin, Pin) not null");
+  return loadAll(rows.bind("@type", Type::Remove));
+}
+
+bool ContactListRequest::isOf(const data::Pin& contactPin,
+                              std::optional<std::int64_t> contactRegistrationId) const {
+  return registrationId && contactRegistrationId ? registrationId == contactRegistrationId
+                                                 : pin == contactPin.text();
+}
+
+bool ContactListRequest::hasCategoryRequest(MasterDb& db, std::int64_t categoryId,
+                                            Type::type type) {
   return Query(db,
                "select 1 from ContactListRequests where CategoryId = @id and Type = @type"
-               " and ContactId is null")
+               " and coalesce(ContactId, RegistrationId, ServerPin, Pin) is null")
       .bind("@id", categoryId)
-      .bind("@type", Type::Add)
+      .bind("@type", type)
       .next();
 }
 
@@ -197,15 +224,12 @@ bool ContactListRequest::removeByRequestId(MasterDb& db, std::uint32_t requestId
   });
 }
 
-void ContactListRequest::removeForContact(MasterDb& db, const Pin& pin, std::int64_t contactId) {
-  const auto text = ": Error removing all ContactListRequests for contact, contactId=" +
-                    std::to_string(contactId) + ": ";
-  succeeds(className, text, [&] {
-    Query(db, "delete from ContactListRequests where ContactId = @contactId or Pin = @pin")
-        .bind("@contactId", contactId)
-        .bind("@pin", pin)
-        .run();
-  });
+void ContactListRequest::moveBehindOthers(MasterDb& db, std::int64_t id) {
+  Query(db,
+        "update ContactListRequests set RequestId = null,"
+        " Id = (select max(C.Id) + 1 from ContactListRequests C) where Id = @id")
+      .bind("@id", id)
+      .run();
 }
 
 std::ostream& operator<<(std::ostream& out, const ContactListRequest& request) {

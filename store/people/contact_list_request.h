@@ -17,7 +17,8 @@ struct ContactListRequest {
   static void addUpdate(MasterDb& db, std::int64_t contactId,
                         std::optional<std::int64_t> oldRegistrationId = std::nullopt);
   static void addMove(MasterDb& db, std::int64_t contactId);
-  static void addRemove(MasterDb& db, std::int64_t contactId);  // not while its Add is queued
+  static void addRemove(MasterDb& db,
+                        std::int64_t contactId);  // not while its Add waits to be sent
 
   static void addCategoryRequest(MasterDb& db, std::int64_t categoryId, Type::type type);
   static void addRemoveOnce(MasterDb& db, const std::string& serverPin,
@@ -34,13 +35,19 @@ struct ContactListRequest {
   static std::optional<ContactListRequest> loadNextUnsent(MasterDb& db);
   static std::optional<ContactListRequest> loadNextSent(MasterDb& db);
 
-  static bool hasCategoryAdd(MasterDb& db, std::int64_t categoryId);  // sent or not
+  // Sent or not: a change of a category itself; all changes of a contact; the removals of contacts.
+  static bool hasCategoryRequest(MasterDb& db, std::int64_t categoryId, Type::type type);
+  static std::vector<ContactListRequest> loadOfContact(MasterDb& db, std::int64_t contactId);
+  static std::vector<ContactListRequest> loadRemovals(MasterDb& db);
 
   static void setRequestId(MasterDb& db, std::int64_t id, std::uint32_t requestId);
   static void clearRequestId(MasterDb& db, std::uint32_t requestId);
   static void removeById(MasterDb& db, std::int64_t id);
   static bool removeByRequestId(MasterDb& db, std::uint32_t requestId);
-  static void removeForContact(MasterDb& db, const Pin& pin, std::int64_t contactId);
+  static void moveBehindOthers(MasterDb& db, std::int64_t id);
+
+  // Whether a removal is that of the contact with this address.
+  bool isOf(const Pin& contactPin, std::optional<std::int64_t> contactRegistrationId) const;
 
   std::int64_t id = 0;
   std::optional<std::int64_t> contactId;

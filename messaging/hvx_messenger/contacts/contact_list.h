@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <set>
+#include <tuple>
 
 #include "messaging/hvx_messenger/contacts/server_list.h"
 #include "messaging/hvx_messenger/hvx_messenger.h"
@@ -56,6 +57,8 @@ class ContactList : public yul::Concern<HvxMessenger> {
   void prv_queueFetch(std::optional<std::uint32_t> upToVersion);  // none: all of the list
   void prv_fetch(std::optional<std::uint32_t> upToVersion);
   void prv_settle(const Row& row, const yul::yul_im::ContactListUpdateResponse& answer);
+  void prv_onRefused(const Row& row, const yul::yul_im::ContactListUpdateResponse& answer);
+  unsigned prv_countRefusals(const Row& row, const yul::yul_im::ContactListUpdateResponse& answer);
 
   void prv_receiveContactListDelta(const Update& message);
   void prv_receiveVersion(const Update& message);
@@ -63,6 +66,10 @@ class ContactList : public yul::Concern<HvxMessenger> {
   bool prv_canApply(const Update& message) const;
   bool prv_apply(const Update& message, const ServerList& list, bool isFull);
   void prv_finish(std::uint32_t requestId);
+
+  // The last answer that wasn't Ok, and how often it has come: the row, the code and the version.
+  std::tuple<std::int64_t, std::int32_t, std::int32_t> refusal_;
+  unsigned refusals_ = 0;
 
   Pieces pieces_;
 };

@@ -4,6 +4,7 @@
 #include "protocol/contacts/contact_list.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
+#include "runtime/text/printed.h"
 #include "store/master_db.h"
 #include "store/people/category.h"
 #include "store/people/contact.h"
@@ -95,9 +96,16 @@ void require(bool isStored) {
   if (!isStored) throw yul::db::db_error("Can't record the state of the contact list");
 }
 
-bool isBusy(ResultCode::type code) {
+// It may be the row that the server can't digest.
+bool isFaultOfServer(ResultCode::type code) {
+  return code == ResultCode::InternalServerError ||
+         code == ResultCode::PlatformRegistrationTemporaryFailure;
+}
+
+bool isTemporary(ResultCode::type code) {
   return code == ResultCode::ServerBusy || code == ResultCode::DatabaseDown ||
-         code == ResultCode::TemporaryServerFailure;
+         code == ResultCode::TemporaryServerFailure ||
+         code == ResultCode::ContactListVersionMismatch || isFaultOfServer(code);
 }
 
 }  // namespace
@@ -212,44 +220,68 @@ void ContactList::receiveContactListUpdateResponse(const EnvelopeIn&,
   processContactListRequests();  // the next change has waited for it
 }
 
-// A row goes only together with what follows from its answer.
 void ContactList::prv_settle(const Row& row, const im::ContactListUpdateResponse& answer) {
-  constexpr auto received = ": Received ContactListUpdateResponse with resultCode=";
+  if (answer.resultCode != ResultCode::Ok) return prv_onRefused(row, answer);
+  refusals_ = 0;
+  yul::db::Transaction transaction(core_.db.database());
+  require(Queue::removeByRequestId(core_.db, *row.requestId));
+  const auto version = static_cast<std::uint32_t>(answer.contactListVersion);
+  require(core_.profile.update({{.contactListVersion = version}}));
+  transaction.commit();
+  owner_.setup->doServerRequests();
+}
+
+unsigned ContactList::prv_countRefusals(const Row& row,
+                                        const im::ContactListUpdateResponse& answer) {
+  const std::tuple refusal(row.id, std::int32_t{answer.resultCode}, answer.contactListVersion);
+  if (std::exchange(refusal_, refusal) != refusal) refusals_ = 0;
+  return ++refusals_;
+}
+
+// What the server hasn't taken stays queued, and goes again once the changes are here that the
+// phone had missed. When that brings the same refusal, it waits for the next pass.
+void ContactList::prv_onRefused(const Row& row, const im::ContactListUpdateResponse& answer) {
   const auto code = answer.resultCode;
   const auto version = static_cast<std::uint32_t>(answer.contactListVersion);
-  const auto settle = [&](auto consequence) {
-    yul::db::Transaction transaction(core_.db.database());
-    require(Queue::removeByRequestId(core_.db, *row.requestId));
-    consequence();
-    transaction.commit();
+  const auto log = [&](const auto&... consequence) {
+    YUL_LOG(4) << owner_ << ": Received ContactListUpdateResponse with resultCode=" << code
+               << yul::string::printed(consequence...);
   };
+  const bool isRepeated = prv_countRefusals(row, answer) % 2 == 0;
 
-  if (code == ResultCode::Ok) {
-    settle([&] { require(core_.profile.update({{.contactListVersion = version}})); });
-    owner_.setup->doServerRequests();
-  } else if (code == ResultCode::ContactListNotInSync && row.type == Type::RemoveOnce) {
-    YUL_LOG(4) << owner_ << received << code
-               << "; ignoring since this is due to a RemoveOnce request";
+  if (code == ResultCode::ContactListNotInSync && row.type == Type::RemoveOnce) {
+    log("; ignoring since this is due to a RemoveOnce request");
     Queue::removeById(core_.db, row.id);
-  } else if (code == ResultCode::ContactListNotInSync) {
-    YUL_LOG(4) << owner_ << received << code << " for " << row
-               << "; requesting complete contact list";
-    settle([&] { prv_queueFetch(std::nullopt); });
-    processContactListRequests();
-  } else if (code == ResultCode::ContactListVersionMismatch ||
-             code == ResultCode::TransactionIdExists) {
-    YUL_LOG(4) << owner_ << received << code << "; requesting transaction log";
-    settle([&] { prv_queueFetch(version); });
-    processContactListRequests();
-  } else {
-    YUL_LOG(4) << owner_ << received << code << "; ignoring";
-    // A set-up doesn't end before the server has taken its first change.
-    if (isBusy(code) || !core_.profile.isContactListSetUp()) {
+  } else if (code == ResultCode::ContactListVersionMismatch && !isRepeated) {
+    if (version == core_.profile->contactListVersion) {
+      log("; that version is here by now");
       Queue::clearRequestId(core_.db, *row.requestId);
     } else {
+      log("; requesting transaction log");
+      prv_queueFetch(version);
+    }
+    processContactListRequests();
+  } else if ((code == ResultCode::ContactListNotInSync ||
+              code == ResultCode::TransactionIdExists) &&
+             !isRepeated) {
+    const bool isAll = code == ResultCode::ContactListNotInSync;
+    isAll ? log(" for ", row, "; requesting complete contact list")
+          : log("; requesting transaction log");
+    prv_queueFetch(isAll ? std::nullopt : std::optional(version));
+    processContactListRequests();
+  } else {
+    log("; ignoring");
+    // A set-up doesn't end before the server has taken its first change.
+    const bool isLost = !isTemporary(code) && core_.profile.isContactListSetUp();
+    if (isLost) {
       Queue::removeById(core_.db, row.id);
+    } else if (isFaultOfServer(code) && refusals_ % 3 == 0) {
+      Queue::moveBehindOthers(core_.db, row.id);
+    } else {
+      Queue::clearRequestId(core_.db, *row.requestId);
     }
     owner_.setup->fail(SetupError::TemporaryServerError, code);
+    if (isLost) processContactListRequests();
   }
 }
 

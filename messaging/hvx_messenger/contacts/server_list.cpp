@@ -42,28 +42,75 @@ class Application {
   void announce();
 
  private:
-  void prv_add(const ServerList::Contact& entry, std::int32_t categoryId);
+  void prv_add(ServerList::Contact entry, std::int64_t categoryId);
+  bool prv_isBeingRemoved(const data::Pin& pin, std::optional<std::int64_t> registrationId);
+  void prv_keepOwnChanges(ServerList::Contact& entry, const data::Pin& pin,
+                          std::int64_t& categoryId);
   void prv_remove(Contact&& contact);
 
   HvxMessenger& messenger_;
   const Core& core_;
+  std::vector<ContactListRequest> removals_;  // that the server has yet to hear of
+  std::set<std::int64_t> neededRemovals_;     // of what it has listed
   std::vector<Contact> listed_;
   std::vector<data::User> removed_;
 };
 
 void Application::add(const ServerList& list) {
   using Outcome = data::Category::Outcome;
+  removals_ = ContactListRequest::loadRemovals(core_.db);
   for (const auto& entry : list.categories) {
-    const auto [category, outcome] =
-        data::Category::addOrUpdate(core_.db, entry.id, entry.name, entry.isDefault);
-    if (outcome != Outcome::Unchanged) {
-      publishCategory(core_, category, outcome == Outcome::Added);
+    const auto isQueued = [&](auto type) {
+      return ContactListRequest::hasCategoryRequest(core_.db, entry.id, type);
+    };
+    if (!isQueued(ContactListRequest::Type::Update) &&
+        !isQueued(ContactListRequest::Type::Remove)) {
+      const auto [category, outcome] =
+          data::Category::addOrUpdate(core_.db, entry.id, entry.name, entry.isDefault);
+      if (outcome != Outcome::Unchanged) {
+        publishCategory(core_, category, outcome == Outcome::Added);
+      }
     }
     for (const auto& contact : entry.contacts) prv_add(contact, entry.id);
   }
 }
 
-void Application::prv_add(const ServerList::Contact& entry, std::int32_t categoryId) {
+bool Application::prv_isBeingRemoved(const data::Pin& pin,
+                                     std::optional<std::int64_t> registrationId) {
+  bool isFound = false;
+  for (const auto& removal : removals_) {
+    if (!removal.isOf(pin, registrationId)) continue;
+    neededRemovals_.insert(removal.id);
+    isFound = true;
+  }
+  return isFound;
+}
+
+// What the user has changed holds over the server's list until that has heard of it.
+void Application::prv_keepOwnChanges(ServerList::Contact& entry, const data::Pin& pin,
+                                     std::int64_t& categoryId) try {
+  using Type = ContactListRequest::Type;
+  const auto contact =
+      Contact::byAddress(core_.db, yul::yul_im::RecipientAddress(pin.text(), entry.registrationId));
+  for (const auto& change : ContactListRequest::loadOfContact(core_.db, contact.id)) {
+    if (change.type == Type::Add) {  // it has
+      ContactListRequest::removeById(core_.db, change.id);
+    } else if (change.type == Type::Move) {
+      categoryId = contact.categoryId;
+    } else if (change.type == Type::Update) {
+      entry.displayName.reset();
+      entry.nickname.reset();
+      entry.encryptedEncryptionKey = contact.encryptedEncryptionKey;
+      entry.registrationPassword = contact.registrationPassword;
+      if (change.oldRegistrationId && change.oldRegistrationId == entry.registrationId) {
+        entry.registrationId = contact.user.regId;
+      }
+    }
+  }
+} catch (const data::not_found&) {  // a new one
+}
+
+void Application::prv_add(ServerList::Contact entry, std::int64_t categoryId) {
   const auto& id = entry.registrationId;
   const auto refuse = [&] {
     ContactListRequest::addRemoveOnce(core_.db, entry.pins, id, categoryId);
@@ -87,13 +134,15 @@ void Application::prv_add(const ServerList::Contact& entry, std::int32_t categor
     return refuse();
   }
 
+  if (prv_isBeingRemoved(pin, id)) return;
+  prv_keepOwnChanges(entry, pin, categoryId);
+
   // Without an id the server finds the entry only by the very text that it has.
   const auto serverPin = !id && pin != written ? std::optional(written) : std::nullopt;
   auto& contact = listed_.emplace_back(
       Contact::addOrUpdate(core_.db, yul::yul_im::RecipientAddress(pin.text(), id), serverPin,
                            entry.clientVersion, entry.displayName, entry.nickname,
                            entry.encryptedEncryptionKey, entry.registrationPassword, categoryId));
-  ContactListRequest::removeForContact(core_.db, pin, contact.id);
   core_.users.addBlockedUserRequests(contact.user.uri(),
                                      contact.user.collateral().removedBlockedItems);
 }
@@ -110,6 +159,9 @@ bool Application::removeUnlisted(const ServerList& list) {
     return false;
   }
   for (const auto& contact : listed_) contactIds.erase(contact.id);
+  for (const auto& removal : removals_) {
+    if (!neededRemovals_.contains(removal.id)) ContactListRequest::removeById(core_.db, removal.id);
+  }
   for (const auto& category : list.categories) keptCategories.insert(category.id);
 
   for (const auto id : contactIds) {
@@ -124,7 +176,8 @@ bool Application::removeUnlisted(const ServerList& list) {
   std::vector<std::string> gone;
   for (const auto& category : categories) {
     if (keptCategories.contains(category.id) ||
-        ContactListRequest::hasCategoryAdd(core_.db, category.id)) {
+        ContactListRequest::hasCategoryRequest(core_.db, category.id,
+                                               ContactListRequest::Type::Add)) {
       continue;
     }
     data::Category::remove(core_.db, category.id);
@@ -135,19 +188,25 @@ bool Application::removeUnlisted(const ServerList& list) {
 }
 
 void Application::remove(const ServerList& list) {
+  removals_ = ContactListRequest::loadRemovals(core_.db);
   for (const auto& category : list.categories) {
     for (const auto& entry : category.contacts) {
       std::optional<Contact> contact;
       try {
-        contact = Contact::byPin(core_.db, data::Pin(firstPin(entry)));
+        const data::Pin pin(firstPin(entry));
+        for (const auto& removal : removals_) {
+          if (removal.isOf(pin, entry.registrationId))
+            ContactListRequest::removeById(core_.db, removal.id);
+        }
+        contact = Contact::byPin(core_.db, pin);
       } catch (const yul::pin::invalid_pin& error) {
         YUL_LOG(4) << messenger_
                    << ": Ignoring invalid Contact in ContactListUpdate: " << error.what();
       } catch (const data::not_found&) {  // gone already
       }
-      if (!contact) continue;
-      ContactListRequest::removeForContact(core_.db, *contact->user.pin, contact->id);
-      prv_remove(std::move(*contact));
+      // Who was added again since is a contact.
+      if (contact && Contact::hasNoPendingAdd(core_.db, contact->id))
+        prv_remove(std::move(*contact));
     }
   }
 }
