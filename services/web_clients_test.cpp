@@ -444,6 +444,16 @@ TEST_F(WebClients, TheTokenGoesToTheProfileServiceOnly) {
   EXPECT_EQ(server.awaitCall("PUT /avatars/*").headers.get("X-Avatar-Ticket"), "add");
 }
 
+TEST_F(WebClients, AStickerComesThoughOthersDont) {
+  Clients c(server);
+  server.use<server::Goods>()->packs["cats"] = {"purr"};
+  for (int i = 10; i < 30; ++i) c.goods.findOrRequestSticker("none" + std::to_string(i), "s");
+  c.goods.findOrRequestSticker("cats", "purr");
+  c.settle();
+  EXPECT_TRUE(c.goods.findOrRequestSticker("cats", "purr", false));
+  EXPECT_EQ(server.calls("GET /goods/stickerpacks/none*").size(), 20u);
+}
+
 TEST_F(WebClients, NamesLeadNeitherFilesNorRequestsAstray) {
   Clients c(server);
   const std::string outside = (folder / "out").string(), climbing = "../../../../../.." + outside;

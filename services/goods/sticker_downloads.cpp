@@ -82,6 +82,11 @@ StickerDownloads::StickerDownloads(const VirtualGoodsManager::Neighbours& core,
 }
 
 void StickerDownloads::startTransfers() {
+  failed_.clear();
+  prv_startNext();
+}
+
+void StickerDownloads::prv_startNext() {
   if (!(core_.profile->clientCapabilities & yul::yul_im::Capabilities::StickersSupported)) {
     YUL_LOG(6) << logName << ": Sticker downloads disabled by capabilities";
     return;
@@ -93,11 +98,13 @@ void StickerDownloads::startTransfers() {
     return;
   }
   std::vector<Download> pending;
-  if (!Download::loadPending(core_.db, pending, data::now(), limit,
+  const auto passedOver = static_cast<std::uint32_t>(outstanding_.size() + failed_.size());
+  if (!Download::loadPending(core_.db, pending, data::now(), limit + passedOver,
                              options_.stickerRetryDelay.count())) {
     return;
   }
   for (const Download& download : pending) {
+    if (failed_.contains({download.type, download.id})) continue;
     if (outstanding_.contains({download.type, download.id})) {
       YUL_LOG(7) << logName << ": Already fetching " << download << "; skipping";
       continue;
@@ -131,9 +138,11 @@ void StickerDownloads::prv_onStickerTransferResponse(const Download& download,
   if (response.status != 200) {
     YUL_LOG(4) << logName << ": Failed to retrieve " << download << ": response=" << response
                << " entity=\"" << web::entityOf(response) << "\"; updating DownloadAttemptsCount";
-    if (prv_recordFailure(download)) return;
-    YUL_LOG(5) << logName << ": Discarding stale failed transfer result for " << download
-               << " since row removed or URL changed";
+    if (!prv_recordFailure(download)) {
+      YUL_LOG(5) << logName << ": Discarding stale failed transfer result for " << download
+                 << " since row removed or URL changed";
+    }
+    if (response.status != 0) prv_startNext();  // else there is no network
     return;
   }
   std::optional<StoredPack> stored;
@@ -142,19 +151,20 @@ void StickerDownloads::prv_onStickerTransferResponse(const Download& download,
                       ": Can't commit successful transfer status; will re-transfer later: ", [&] {
                         wanted = prv_store(download, response.entity, stored);
                       })) {
-    if (prv_recordFailure(download)) return;
-    YUL_LOG(5) << logName << ": Unable to update attempts as well for " << download;
-    return;
+    if (!prv_recordFailure(download)) {
+      YUL_LOG(5) << logName << ": Unable to update attempts as well for " << download;
+    }
+    return prv_startNext();
   }
   if (!wanted) {
     YUL_LOG(5) << logName << ": Discarding stale transfer for " << download
                << " since row removed or URL changed";
-    return startTransfers();
+    return prv_startNext();
   }
   stored ? prv_announce(*stored) : prv_announceImage(download);
   YUL_LOG(6) << logName << ": Number of outstanding requests=" << outstanding_.size()
              << "; looking for more transfers";
-  startTransfers();
+  prv_startNext();
   if (!stored) return;
   YUL_LOG(6) << logName << ": Invoking sticker pack ready callback for externalId="
              << yul::http::loggedUrl(download.url);
@@ -221,6 +231,7 @@ auto StickerDownloads::prv_storePack(const Download& download, const std::string
 }
 
 bool StickerDownloads::prv_recordFailure(const Download& download) {
+  failed_.emplace(download.type, download.id);
   bool recorded = false;
   data::succeeds(logName, ": Can't record failed transfer: ", [&] {
     recorded = Download::recordAttempt(core_.db, download.type, download.id, download.url, false,

@@ -22,6 +22,7 @@ class StickerDownloads : public ServiceClient {
   using Download = data::StickerDownload;
   struct StoredPack;
 
+  void prv_startNext();
   std::string prv_makeStickerUrl(const Download& download) const;
   void prv_onStickerTransferResponse(const Download& download, const Response& response);
   bool prv_store(const Download& download, const std::string& body,
@@ -33,6 +34,7 @@ class StickerDownloads : public ServiceClient {
   void prv_announceImage(const Download& download);
 
   std::set<std::pair<Download::Type::type, std::int64_t>> outstanding_;
+  std::set<std::pair<Download::Type::type, std::int64_t>> failed_;  // since startTransfers()
 };
 
 }  // namespace kmx::core::goods

@@ -34,6 +34,8 @@ TEST_F(Shopping, AStickerGoesToSomebodyWhoLacksItsPack) {
   server.use<Goods>()->packs["cats"] = {"purr", "hiss"};
   server.use<server::Profiles>()->profiles[ann.registrationId].stickerPacks = {"cats", "cats"};
   startAsContacts({ann, bob});
+  cat.setUp();
+  cat.start();
   passWithToken(ann);
   const Json pack = ann.seesIn("stickerPack", R"({"externalId":"cats","isOwner":true})");
   ann.seesIn("localStickerPack", R"({"id":"$"})", pack["id"]);
@@ -41,8 +43,9 @@ TEST_F(Shopping, AStickerGoesToSomebodyWhoLacksItsPack) {
 
   ann.say(R"({"requestListMatching":{"type":"sticker","criteria":{}}})");
   const Json sticker = ann.seesIn("sticker", R"({"externalId":"hiss"})");
-  ann.say(R"({"stickerMessage":{"stickerId":"$","alternativeText":"x","to":["$"]}})", sticker["id"],
-          startChat(ann, bob));
+  ann.say(R"({"stickerMessage":{"stickerId":"$","alternativeText":"x","to":["$","$"]}})",
+          sticker["id"], startChat(ann, cat), startChat(ann, bob));
+  cat.seesIn("message", R"({"type":"Sticker","message":"x"})");  // and nothing for a stranger
   bob.seesIn("message", R"({"type":"Sticker"})");
   bob.seesIn("stickerPack", R"({"externalId":"cats","isOwner":false})");
   const Json id = bob.seesIn("message", R"({"stickerId":"*"})")["stickerId"];

@@ -13,8 +13,18 @@ using namespace detail;
 
 namespace {
 
-TransferIdentity identityOf(const FileTransfer& record) {
-  return {.recordId = record.id, .peer = record.remotePin, .conversationId = record.conversationId};
+TransferIdentity identityOf(const FileTransfer& record, std::int64_t pictureId = 0) {
+  return {.recordId = record.id,
+          .pictureId = pictureId,
+          .peer = record.remotePin,
+          .conversationId = record.conversationId};
+}
+
+// Of a picture, the file that came last. Throws not_found.
+FileTransfer recordOf(db::MasterDb& db, const RecordIdentifier& id) {
+  if (!id.pictureRecordId) return {db, id.recordId};
+  const PictureTransfer picture(db, id.pictureRecordId);
+  return picture.large ? *picture.large : picture.small;
 }
 
 bool isOpenOffer(const FileTransfer& record) {
@@ -104,6 +114,18 @@ bool CloudTransferManager::accept(std::int64_t recordId, const std::string& path
   return false;
 }
 
+bool CloudTransferManager::acceptPicture(std::int64_t pictureId) try {
+  const auto record = recordOf(core_.db, {.pictureRecordId = pictureId});
+  if (!isOpenOffer(record)) return false;
+  const auto identity = identityOf(record, pictureId);
+  owner_.records->applyUpdate(identity, {.state = RecordState::Progressing});
+  fetchPicture(identity, record);
+  return true;
+} catch (const db_error& error) {
+  YUL_LOG(4) << *this << ": Can't look up picture to be accepted: " << error.what();
+  return false;
+}
+
 bool CloudTransferManager::cancel(const RecordIdentifier& id) try {
   for (const auto& [path, upload] : uploads_) {
     auto& recipients = upload->recipients;
@@ -124,9 +146,9 @@ bool CloudTransferManager::cancel(const RecordIdentifier& id) try {
     prv_abort(*download, AbortReason::LocalCancel);
     return true;
   }
-  const FileTransfer record(core_.db, id.recordId);
+  const auto record = recordOf(core_.db, id);
   if (!isOpenOffer(record)) return false;
-  owner_.records->abort(identityOf(record), AbortReason::LocalCancel);
+  owner_.records->abort(identityOf(record, id.pictureRecordId), AbortReason::LocalCancel);
   return true;
 } catch (const data::not_found&) {
   YUL_LOG(6) << *this << ": No cloud transfer found for " << id;
@@ -150,11 +172,20 @@ void CloudTransferManager::stopAll(const TransferFilter& filter,
   });
   std::erase_if(downloads_, [&](const auto& entry) { return stop(entry.second->wanted.identity); });
 
-  if (filter.transfer && filter.transfer->pictureRecordId) return;  // none waits for the user
+  if (const auto& id = filter.transfer) {
+    try {
+      const auto record = recordOf(core_.db, *id);
+      if (isOpenOffer(record)) stop(identityOf(record, id->pictureRecordId));
+    } catch (const db_error& error) {
+      YUL_LOG(6) << *this << ": No offer to stop for " << *id << ": " << error.what();
+    }
+    return;
+  }
   std::vector<FileTransfer> offers;
-  FileTransfer::loadCloudOffers(
-      core_.db, filter.transfer ? std::optional(filter.transfer->recordId) : std::nullopt, offers);
-  for (const auto& offer : offers) stop(identityOf(offer));
+  FileTransfer::loadCloudOffers(core_.db, filter.conversationId, offers);
+  for (const auto& offer : offers) {
+    stop(identityOf(offer, PictureTransfer::idWithFile(core_.db, offer.id)));
+  }
 }
 
 std::ostream& operator<<(std::ostream& out, const CloudTransferManager&) {

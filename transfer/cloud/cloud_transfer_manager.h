@@ -38,10 +38,13 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
   void upload(std::unique_ptr<yul::os::File> source, std::uint64_t size, Recipient recipient);
   // Into an empty file, which is removed unless all goes well.
   void download(Wanted wanted, std::unique_ptr<yul::os::File> target);
+  // To the path that its record has. No user has chosen that, so there are limits.
+  void fetchPicture(const TransferIdentity& identity, const data::FileTransfer& record);
   void retry();  // one upload and one download that the network had stopped
 
   // The user's answers; false for what is no cloud transfer.
   bool accept(std::int64_t recordId, const std::string& path);
+  bool acceptPicture(std::int64_t pictureId);
   bool cancel(const RecordIdentifier& id);
 
   // Offers that wait for the user too. Leaves the records of what it appends to the caller.

@@ -25,6 +25,33 @@ void CloudTransferManager::download(Wanted wanted, std::unique_ptr<yul::os::File
   prv_download(download, std::move(target));
 }
 
+void CloudTransferManager::fetchPicture(const TransferIdentity& identity,
+                                        const FileTransfer& record) {
+  const auto fail = [&](AbortReason::type why) { owner_.records->abort(identity, why); };
+  if (owner_.tooManyTransfers()) return fail(AbortReason::TooMany);
+  const auto& options = owner_.options;
+  const auto& permissions = options.autoReceive.filePermissions;
+  const auto& path = *record.path;
+  try {
+    auto target =
+        std::make_unique<yul::os::File>(path, O_WRONLY | O_CREAT | O_TRUNC, permissions.mode);
+    if (permissions.apply(*target)) {
+      return download(
+          {.identity = identity,
+           .url = *record.cloudUrl,
+           .size = record.totalSize.value_or(0),
+           .maxSize = std::max(options.receive.maxSize, options.transmit.maxPictureSourceSize)},
+          std::move(target));
+    }
+    YUL_LOG(2) << owner_
+               << ": Can't set user or group and permissions for file=" << quotedPath(path);
+  } catch (const yul::os::system_error& error) {
+    YUL_LOG(2) << owner_ << ": Can't open download target file=" << quotedPath(path) << ": "
+               << error.what();
+  }
+  fail(AbortReason::GeneralFailure);
+}
+
 void CloudTransferManager::prv_download(const std::shared_ptr<Download>& download,
                                         std::shared_ptr<yul::os::File> target) {
   YUL_LOG(7) << *this << ": Attempting " << *download;

@@ -1,7 +1,5 @@
 #include "transfer/incoming/arrival.h"
 
-#include <fcntl.h>
-
 #include "messaging/conversations/texts/ephemeral_messages.h"
 #include "messaging/conversations/texts/receiving.h"
 #include "messaging/conversations/texts/typing.h"
@@ -193,7 +191,8 @@ void Arrival::prv_receiveDatagram() try {
              << "; failing and ignoring request: " << error.what();
 }
 
-// The cloud. A file there waits for the user as a record only; a picture is fetched at once.
+// The cloud. A file there waits for the user as a record only; a contact's picture is fetched at
+// once.
 
 void Arrival::prv_receiveCloud() try {
   YUL_LOG(5) << owner_ << ": Request " << key_
@@ -216,7 +215,9 @@ void Arrival::prv_receiveCloud() try {
   prv_storeMessage();
   transaction.commit();
   prv_publish();
-  if (isPicture_ && blob_.cloudUrl) prv_download();
+  if (isPicture_ && blob_.cloudUrl && sender_.isContact()) {
+    owner_.cloud->fetchPicture(prv_identity(), *record_);
+  }
 } catch (const db_error& error) {
   YUL_LOG(2) << owner_ << ": Can't record incoming cloud transfer " << key_
              << "; failing and ignoring request: " << error.what();
@@ -231,40 +232,14 @@ void Arrival::prv_storeCloud() {
   std::optional<FileTransfer> small, large;
   if (blob_.fileData) small = prv_createWithContent();
   if (blob_.cloudUrl) {
-    large = prv_createAtFinalPath({.state = RecordState::Progressing, .totalSize = size_},
+    const auto state = sender_.isContact() ? RecordState::Progressing : RecordState::Offered;
+    large = prv_createAtFinalPath({.state = state, .totalSize = size_},
                                   "Can't update record with final path");
   }
   record_ = large ? large : small;
   picture_ = small && large
                  ? PictureTransfer::add(core_.db, small->id, {.largeFileTransferId = large->id})
                  : PictureTransfer::add(core_.db, record_->id, {});
-}
-
-// Nobody has asked for it, so it has limits.
-void Arrival::prv_download() {
-  const auto fail = [this](AbortReason::type why) { owner_.records->abort(prv_identity(), why); };
-  if (owner_.tooManyTransfers()) return fail(AbortReason::TooMany);
-  const auto& options = owner_.options;
-  const auto& permissions = options.autoReceive.filePermissions;
-  const auto& path = *record_->path;
-  try {
-    auto target =
-        std::make_unique<yul::os::File>(path, O_WRONLY | O_CREAT | O_TRUNC, permissions.mode);
-    if (permissions.apply(*target)) {
-      return owner_.cloud->download(
-          {.identity = prv_identity(),
-           .url = *blob_.cloudUrl,
-           .size = size_,
-           .maxSize = std::max(options.receive.maxSize, options.transmit.maxPictureSourceSize)},
-          std::move(target));
-    }
-    YUL_LOG(2) << owner_
-               << ": Can't set user or group and permissions for file=" << quotedPath(path);
-  } catch (const yul::os::system_error& error) {
-    YUL_LOG(2) << owner_ << ": Can't open download target file=" << quotedPath(path) << ": "
-               << error.what();
-  }
-  fail(AbortReason::GeneralFailure);
 }
 
 }  // namespace kmx::core::detail

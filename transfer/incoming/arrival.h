@@ -43,7 +43,6 @@ class Arrival : public yul::Concern<FileTransferManager> {
   void prv_receiveDatagram();
   void prv_receiveCloud();
   void prv_storeCloud();
-  void prv_download();
 
   // requests.cpp
   void prv_receiveRequest();

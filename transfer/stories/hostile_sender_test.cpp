@@ -179,6 +179,36 @@ TEST_F(HostileSender, OfAThousandOffersAHundredWait) {
   EXPECT_THAT(server.calls("GET /store/*"), IsEmpty());
 }
 
+TEST_F(HostileSender, APictureThatAStrangerPointsToWaitsForTheUser) {
+  bob.setUp();
+  bob.start();
+  server.script("GET /elsewhere", server::Reply{.body = "large"}, server.always);
+  const auto picture = blob(Blob::Type::Cloud, 1, 5, "image/png");
+  picture->isOuterCircle = true;
+  picture->cloudUrl = server.url("/elsewhere");
+  for (picture->messageId = 1; picture->messageId <= 4; ++*picture->messageId) {
+    if (picture->messageId == 3) picture->fileData = "small";
+    toBob(picture);
+    const auto offer = bob.seesIn("picture", R"({"status":"RequestSend"})");
+    EXPECT_EQ(offer.has("smallestPicturePath"), picture->fileData.has_value());
+    const std::string id = offer["id"];
+    if (*picture->messageId % 2) {
+      ask(bob, "pictureCancel", id);
+      pictureFails(bob, id, "LocalCancel");
+      EXPECT_EQ(server.calls("GET /elsewhere").size(), *picture->messageId / 2u);
+    } else {
+      ask(bob, "pictureAcceptSend", id);
+      EXPECT_EQ(bytesOf(bob.seesIn("picture", R"({"id":"$","status":"Idle","success":true})",
+                                   id)["largestPicturePath"]),
+                "large");
+    }
+  }
+  toBob(picture);
+  const auto offer = bob.seesIn("picture", R"({"status":"RequestSend"})");
+  stop(bob, chatOf(bob.seesIn("message", R"({"pictureTransferId":"$"})", offer["id"])));
+  bob.seesRemoved("picture", R"({"id":"$"})", offer["id"]);
+}
+
 TEST_F(HostileSender, APictureWithoutEndIsNotFetchedToItsEnd) {
   begin();
   server.script("GET /endless", {.raw = "HTTP/1.1 200 OK\r\n\r\n" + std::string(21 << 20, 'x'),

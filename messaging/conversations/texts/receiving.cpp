@@ -311,7 +311,7 @@ bool Arrival::prv_storeMessage() {
   return true;
 }
 
-// None while its pack isn't here.
+// None while its pack isn't here. What a stranger names isn't fetched: its text stands for it.
 std::optional<std::int64_t> Arrival::prv_findSticker() {
   const data::JsonReader content(text_.context->content.value_or(""));
   StickerName name{content.get("packId").asString(), content.get("stickerId").asString()};
@@ -319,7 +319,7 @@ std::optional<std::int64_t> Arrival::prv_findSticker() {
              << " with packId=" << name.packId << " and stickerId=" << name.stickerId;
   core_.stats.count("Stickers Received Count");
   if (!data::StickerPack::exists(core_.db, name.packId)) {
-    missingSticker_ = std::move(name);
+    if ((**sender_).isContact()) missingSticker_ = std::move(name);
     return std::nullopt;
   }
   std::int64_t id = 0;

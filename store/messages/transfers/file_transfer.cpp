@@ -164,7 +164,7 @@ bool FileTransfer::loadMatching(const ListRequest& request, std::vector<FileTran
     uri = request.criteria->getOptional<ConversationUri>("conversationUri");
   }
   return succeeds(className, ": Error retrieving file transfers: ", [&] {
-    SqlText sql = baseSelect + isNoPicture;
+    SqlText sql = baseSelect + isNoPicture + " and C.UriId is not null";
     if (groupId) sql += " and F.GroupId = @groupId";
     if (uri) {
       sql +=
@@ -177,14 +177,14 @@ bool FileTransfer::loadMatching(const ListRequest& request, std::vector<FileTran
   });
 }
 
-bool FileTransfer::loadCloudOffers(MasterDb& db, std::optional<std::int64_t> id,
+bool FileTransfer::loadCloudOffers(MasterDb& db, std::optional<std::int64_t> conversationId,
                                    std::vector<FileTransfer>& offers) {
   return succeeds(className, ": Error retrieving cloud offers: ", [&] {
     SqlText sql = baseSelect + " where F.State = @offered and F.Incoming and F.CloudUrl not null";
-    if (id) sql += " and F.FileTransferId = @id";
+    if (conversationId) sql += " and F.ConversationId = @conversationId";
     Query rows(db, sql);
     rows.bind("@offered", State::Offered);
-    if (id) rows.bind("@id", *id);
+    if (conversationId) rows.bind("@conversationId", *conversationId);
     while (rows.next()) offers.emplace_back(FileTransfer()).prv_read(rows);
   });
 }

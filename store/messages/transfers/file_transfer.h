@@ -58,8 +58,8 @@ struct FileTransfer {
   // Without the halves of pictures.
   static bool loadAll(const ListRequest& request, std::vector<FileTransfer>& transfers);
   static bool loadMatching(const ListRequest& request, std::vector<FileTransfer>& transfers);
-  // Those in the cloud that wait for the user's answer; with an id, that one if it is such.
-  static bool loadCloudOffers(MasterDb& db, std::optional<std::int64_t> id,
+  // Those in the cloud that wait for the user's answer, of all conversations or of one.
+  static bool loadCloudOffers(MasterDb& db, std::optional<std::int64_t> conversationId,
                               std::vector<FileTransfer>& offers);
 
   static bool update(MasterDb& db, const Changes& changes);
