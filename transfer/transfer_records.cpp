@@ -17,7 +17,7 @@ namespace list = kmxds::list;
 void TransferRecords::applyUpdate(const TransferIdentity& transfer,
                                   FileTransfer::Changes changes) try {
   changes.id = transfer.recordId;
-  if (!FileTransfer::update(core_.db, changes)) return;
+  if (!prv_store(changes)) return;
   if (!transfer.pictureId) {
     return sendList(core_.ui, ListMessage::listChange, list::fileTransfer, std::span(&changes, 1));
   }
@@ -28,6 +28,22 @@ void TransferRecords::applyUpdate(const TransferIdentity& transfer,
   YUL_LOG(3) << owner_
              << ": Can't load information required for picture transfer update; skipping: "
              << error.what();
+}
+
+// Each commit waits for the disk, and chunks follow each other faster.
+bool TransferRecords::prv_store(FileTransfer::Changes& changes) {
+  constexpr std::chrono::milliseconds interval{250};
+  if (!changes.isProgressOnly()) {
+    const auto last = progress_.extract(changes.id);
+    if (last && !changes.bytesTransferred) changes.bytesTransferred = last.mapped().bytes;
+    return FileTransfer::update(core_.db, changes);
+  }
+  auto& progress = progress_[changes.id];
+  progress.bytes = *changes.bytesTransferred;
+  const auto now = std::chrono::steady_clock::now();
+  if (now - progress.stored < interval) return true;
+  progress.stored = now;
+  return FileTransfer::update(core_.db, changes);
 }
 
 void TransferRecords::abort(const TransferIdentity& transfer, AbortReason reason) {
@@ -86,7 +102,8 @@ void TransferRecords::cancelAndRemoveUnreferenced(AbortReason reason, const Tran
   std::size_t cancelledPictures = 0;
   for (const auto& transfer : cancelled) {
     cancelledPictures += transfer.pictureId != 0;
-    FileTransfer::update(core_.db, {transfer.recordId, RecordState::Aborted, reason});
+    FileTransfer::Changes changes{transfer.recordId, RecordState::Aborted, reason};
+    prv_store(changes);
     if (!silent) prv_publishCancelled(transfer);
   }
 
@@ -95,10 +112,14 @@ void TransferRecords::cancelAndRemoveUnreferenced(AbortReason reason, const Tran
   const auto& directory = owner_.options.autoReceive.directory;
   std::vector<std::int64_t> files, pictures;
   std::vector<data::UserUri> users;
-  FileTransfer::removeIfCompleted(core_.db, files, users, directory, ifSet(fileId), filter.pin,
-                                  filter.conversationId);
-  PictureTransfer::removeIfCompleted(core_.db, pictures, users, directory, ifSet(pictureId),
-                                     filter.pin, filter.conversationId);
+  if (fileId || !pictureId) {
+    FileTransfer::removeIfCompleted(core_.db, files, users, directory, ifSet(fileId), filter.pin,
+                                    filter.conversationId);
+  }
+  if (pictureId || !fileId) {
+    PictureTransfer::removeIfCompleted(core_.db, pictures, users, directory, ifSet(pictureId),
+                                       filter.pin, filter.conversationId);
+  }
   YUL_LOG(5) << owner_ << ": Cancelled " << cancelled.size() - cancelledPictures << " and removed "
              << files.size() << " file transfer(s); cancelled " << cancelledPictures
              << " and removed " << pictures.size() << " picture transfer(s)";

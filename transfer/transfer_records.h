@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "store/messages/transfers/file_transfer.h"
 #include "transfer/file_transfer_manager.h"
 #include "transfer/transfer_identity.h"
@@ -42,8 +44,15 @@ class TransferRecords : public yul::Concern<FileTransferManager> {
                                    bool silent = false);
 
  private:
+  bool prv_store(data::FileTransfer::Changes& changes);
   void prv_cancel(const RecordIdentifier& id);
   void prv_publishCancelled(const TransferIdentity& transfer);
+
+  struct Progress {
+    std::chrono::steady_clock::time_point stored = {};
+    std::uint64_t bytes = 0;
+  };
+  std::map<std::int64_t, Progress> progress_;  // by record
 };
 
 }  // namespace kmx::core

@@ -4,6 +4,7 @@
 #include "runtime/db/transaction.h"
 #include "runtime/text/printed.h"
 #include "store/profile/settings.h"
+#include "transfer/cloud/cloud_transfer_manager.h"
 #include "transfer/common.h"
 #include "transfer/exchange/blob_sender.h"
 #include "transfer/exchange/transfer_exchange.h"
@@ -78,6 +79,7 @@ void LargePictures::onAcceptedBySender(IncomingFile& file, const Blob& answer) {
 }
 
 void LargePictures::pictureAcceptSend(std::int64_t id) {
+  if (owner_.cloud->acceptPicture(id)) return;
   auto* file = owner_.exchange->incoming(RecordIdentifier{.pictureRecordId = id});
   if (!file || file->receiveMode != IncomingFile::Mode::ChunkedPicture) {
     YUL_LOG(5) << owner_
@@ -98,6 +100,13 @@ void LargePictures::receiveLargePictureRequest(const Received& request,
   YUL_LOG(5) << theRequest << " determined to be a request for " << uri;
   try {
     auto picture = PictureTransfer::loadByLargeUri(core_.db, largeUri);
+    // Who asks again has lost the first one.
+    if (auto* earlier = owner_.exchange->outgoing(RecordIdentifier{.pictureRecordId = picture.id});
+        earlier && earlier->isLarge && earlier->peer == request.from &&
+        earlier->fileId != request.key().fileId) {
+      owner_.exchange->abort(*earlier, AbortReason::RemoteCancel);
+      picture = PictureTransfer::loadByLargeUri(core_.db, largeUri);
+    }
     auto conversation = Conversation::loadById(core_.db, picture.small.conversationId);
     const auto requester = data::Participant::loadByConversationAndUser(
         core_.db, conversation, data::User::find(core_.db, {.pin = request.from}));

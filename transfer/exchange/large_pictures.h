@@ -28,7 +28,8 @@ class LargePictures : public yul::Concern<FileTransferManager> {
   // The receiver's end.
   void pictureRequestHigherQuality(std::int64_t pictureId);
   void onAcceptedBySender(detail::IncomingFile& file, const yul::yul_im::FileTransferBlob& answer);
-  void pictureAcceptSend(std::int64_t pictureId);  // an old client offers the large one at once
+  // What waits in the cloud, or the large one that an old client offers at once.
+  void pictureAcceptSend(std::int64_t pictureId);
 
   // The sender's end.
   void receiveLargePictureRequest(const detail::Received& request, const std::string& largeUri);

@@ -199,9 +199,10 @@ bool Initiation::prv_offerExtendedPicture() {
 
 // An offer always has one, but only that of a large picture is kept for the record.
 std::optional<std::string> Initiation::prv_makeLargeUri() try {
-  const bool offersLarge = small_->isChanged && !request_.file.ephemeral;
+  const bool offersLarge = small_->isChanged && !request_.file.ephemeral && !request_.sourceGoes;
   if (small_->isChanged && !offersLarge) {
-    YUL_LOG(5) << owner_ << ": Won't offer large picture in ephemeral transfer";
+    YUL_LOG(5) << owner_ << ": Won't offer large picture "
+               << (request_.sourceGoes ? "whose source goes" : "in ephemeral transfer");
   }
   const auto letters = data::randomText(core_.db.crypto(), largeUriLetters);
   if (!offersLarge) return "nul:" + letters;

@@ -26,6 +26,7 @@ struct OutgoingRequest {
   const std::string description;
   const std::uint32_t messageId;  // on the wire
   const bool isMove;
+  const bool sourceGoes;  // soon
   const bool isToSeveral;
 
   std::unique_ptr<yul::os::File> source = {};  // an upload takes it away

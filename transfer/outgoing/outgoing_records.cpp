@@ -31,7 +31,7 @@ bool Initiation::prv_commit(RecordState::type state) try {
   const bool leads = !request_.textMessageId;
   const auto& file = request_.file;
 
-  yul::db::Transaction transaction(core_.db.database());
+  yul::db::Transaction transaction(core_.db.database(), true);
   auto record = FileTransfer::create(
       core_.db, conversation_.id, identity_.peer, false, contentType_, request_.description,
       {.path = file.path,
@@ -46,6 +46,9 @@ bool Initiation::prv_commit(RecordState::type state) try {
   std::optional<PictureTransfer> picture;
   if (request_.isPicture) {
     picture = prv_storePicture(record);
+    if (request_.sourceGoes && small_ && record.setPath(core_.db, picture->smallPath)) {
+      picture.emplace(core_.db, picture->id);
+    }
   } else if (request_.isMove && request_.source && !prv_keepCopy(record)) {
     return false;
   }

@@ -1,5 +1,6 @@
 #include "transfer/outgoing/outgoing_transfers.h"
 
+#include "ports/ui/transaction.h"
 #include "transfer/outgoing/initiation.h"
 
 namespace kmx::core {
@@ -46,19 +47,23 @@ void openSource(const FileTransferManager& manager, OutgoingRequest& request) tr
 
 bool OutgoingTransfers::fileTransferSend(const File& file, OwnershipPolicy::type policy,
                                          Conversation& conversation,
-                                         const std::vector<data::Participant>& participants) {
+                                         const std::vector<data::Participant>& participants) try {
   YUL_LOG(6) << owner_ << ": Starting transfer of " << quotedPath(file.path)
              << " with policy=" << policy << " to " << participants.size() << " participants";
   OutgoingRequest request{.file = file,
                           .description = withPlainSpaces(file.description),
                           .messageId = core_.ids.next(),
                           .isMove = policy == OwnershipPolicy::Move,
+                          .sourceGoes = policy != OwnershipPolicy::Copy,
                           .isToSeveral = participants.size() > 1};
   if (conversation.channelId) {  // an offer can't name a channel, so nobody would find the chat
     YUL_LOG(4) << owner_ << ": Refusing to send a file in channel chat " << conversation;
     request.failure = AbortReason::RemoteUnsupported;
   }
   std::size_t begun = 0, failed = 0;
+  // Each commit waits for the disk, so all but the first share one. That one's message may push out
+  // another with its transfer, which no transaction allows.
+  std::optional<UiTransaction> others;
   for (const auto& participant : participants) {
     if (!participant.user.pin) {
       YUL_LOG(4) << owner_ << ": Refusing to initiate file transfer to " << participant.user
@@ -67,8 +72,13 @@ bool OutgoingTransfers::fileTransferSend(const File& file, OwnershipPolicy::type
     }
     if (!request.source && !request.failure) openSource(owner_, request);
     ++(Initiation(owner_, core_, request, conversation, participant.user).run() ? begun : failed);
+    if (!others && request.textMessageId) others.emplace(core_.db, core_.ui);
   }
+  if (others) others->commit();
   return begun && !failed;
+} catch (const db_error& error) {
+  YUL_LOG(2) << owner_ << ": Can't record transfers to all participants: " << error.what();
+  return false;
 }
 
 }  // namespace kmx::core

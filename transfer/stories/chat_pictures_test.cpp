@@ -60,6 +60,19 @@ TEST_F(Pictures, TheLargeOneGoesUnaskedIfTheUserLikes) {
   EXPECT_TRUE(largeOf(received) == bytesOf(photo));
 }
 
+TEST_F(Pictures, TheLargeOneCanBeAskedForAgainWhenItWasCutOff) {
+  const auto [sent, received] = askedForLarge();
+  for (Phone* phone : {&bob, &ann}) {
+    phone->restart();
+    ann.forget();
+    ask(bob, "pictureCancel", received);
+    ask(bob, "pictureRequestHigherQuality", received);
+    ann.seesIn("picture", R"({"id":"$","status":"RequestHigherQuality"})", sent);
+  }
+  ask(ann, "pictureAcceptHigherQuality", sent);
+  EXPECT_TRUE(largeOf(received) == bytesOf(photo));
+}
+
 TEST_F(Pictures, TheLargeOneIsRefusedOrGone) {
   auto [sent, received] = askedForLarge();
   ask(ann, "pictureCancel", sent);
@@ -71,6 +84,15 @@ TEST_F(Pictures, TheLargeOneIsRefusedOrGone) {
   ask(ann, "pictureAcceptHigherQuality", sent);
   pictureFails(ann, sent, "FileNotFound");
   pictureFails(bob, received, "RemoteInterrupted");
+}
+
+TEST_F(Pictures, OneWhoseSourceGoesHasNoLargeForm) {
+  const auto sent = sendPicture(photo, R"("ownershipPolicy":"Delete")");
+  EXPECT_TRUE(arrives().matches(R"({"higherQualityAvailable":false})"));
+  ann.settle();
+  EXPECT_FALSE(std::filesystem::exists(photo));
+  const auto own = ann.element("picture", fill(R"({"id":"$"})", sent));
+  EXPECT_EQ(own["largestPicturePath"], own["smallestPicturePath"].str());
 }
 
 TEST_F(Pictures, ATimedOneHasNoLargeFormAndGoesOnceSeen) {

@@ -123,6 +123,14 @@ PictureTransfer PictureTransfer::loadByLargeUri(MasterDb& db, const std::string&
                         "No PictureTransfer with largeUri=" + largeUri)};
 }
 
+std::int64_t PictureTransfer::idWithFile(MasterDb& db, std::int64_t fileTransferId) {
+  return Query(db,
+               "select coalesce(max(PictureTransferId), 0) from PictureTransfers"
+               " where SmallFileTransferId = @id or LargeFileTransferId = @id")
+      .bind("@id", fileTransferId)
+      .value<std::int64_t>();
+}
+
 void PictureTransfer::prv_load(MasterDb& db, Query& rows, std::vector<PictureTransfer>& pictures) {
   while (rows.next()) pictures.push_back({db, Row::read(rows)});
 }
@@ -161,7 +169,11 @@ bool PictureTransfer::loadMatching(const ListRequest& request,
 }
 
 bool PictureTransfer::isHigherQualityAvailable() const {
-  return small.state == FileTransfer::State::Done && largeUri && largeAdvertisedSize && !large;
+  using State = FileTransfer::State;
+  // One that was cut off may be asked for again, one that the sender declined may not.
+  const bool isOpen = !large || (large->state == State::Aborted &&
+                                 large->abortReason != FileTransfer::AbortReason::Declined);
+  return small.state == State::Done && largeUri && largeAdvertisedSize && isOpen;
 }
 
 const FileTransfer* PictureTransfer::requestHigherQuality(MasterDb& db) {
@@ -174,6 +186,13 @@ const FileTransfer* PictureTransfer::requestHigherQuality(MasterDb& db) {
   std::optional<FileTransfer> created;
   if (!succeeds(printed.str(), ": Can't create FileTransfer for large picture: ", [&] {
         db::Transaction transaction(db);
+        if (large) {
+          FileTransfer::Changes again{.id = large->id, .bytesTransferred = 0};
+          again.setState(FileTransfer::State::Offered);
+          if (!FileTransfer::update(db, again)) throw yul::db::db_error("not updated");
+          created.emplace(db, large->id);
+          return transaction.commit();
+        }
         created = FileTransfer::createLarge(db, small, largeAdvertisedSize);
         Query(db,
               "update PictureTransfers set LargeFileTransferId = @largeId"
@@ -190,7 +209,7 @@ const FileTransfer* PictureTransfer::requestHigherQuality(MasterDb& db) {
 }
 
 bool PictureTransfer::withdrawLargeOffer(MasterDb& db) {
-  if (small.isIncoming || !largeUri || large) return false;
+  if (small.isIncoming || !largeUri) return false;
   if (!Query(db,
              "update PictureTransfers set LargeUri = null, LargeAdvertisedSize = null,"
              " LargeUriOutKey = null where PictureTransferId = @id")

@@ -17,6 +17,8 @@ class PictureTransfer {
   static PictureTransfer add(MasterDb& db, std::int64_t smallFileTransferId, const New& fields);
   PictureTransfer(MasterDb& db, std::int64_t id);
   PictureTransfer(const ListRequest& request, const JsonReader& element);
+  // 0 when the file is no picture's.
+  static std::int64_t idWithFile(MasterDb& db, std::int64_t fileTransferId);
   static PictureTransfer loadByLargeUri(MasterDb& db, const std::string& largeUri);  // outgoing
 
   static bool loadAll(const ListRequest& request, std::vector<PictureTransfer>& pictures);
@@ -25,7 +27,7 @@ class PictureTransfer {
   bool isHigherQualityAvailable() const;
   // The transfer of the large picture; null when there can be none.
   const FileTransfer* requestHigherQuality(MasterDb& db);
-  bool withdrawLargeOffer(MasterDb& db);  // false when there is no open one
+  bool withdrawLargeOffer(MasterDb& db);  // false when there is none
 
   // Removes finished pictures that no message refers to, with their files and the users that only
   // they referred to. An id also stands for its group. What went is appended.

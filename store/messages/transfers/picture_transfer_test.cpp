@@ -49,7 +49,6 @@ TEST_F(Pictures, AreOfferedInFullSize) {
   EXPECT_EQ(large->state, State::Offered);
   EXPECT_EQ(PictureTransfer(db, sent.id).large->id, large->id);
   EXPECT_FALSE(sent.requestHigherQuality(db));
-  EXPECT_FALSE(sent.withdrawLargeOffer(db));
 
   auto open = add(false, State::Progressing, {.largeUri = "v", .largeAdvertisedSize = 1});
   EXPECT_FALSE(open.requestHigherQuality(db));
