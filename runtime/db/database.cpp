@@ -191,6 +191,8 @@ void Database::prv_openAndMigrate(const Settings& settings) {
     removeFiles(requestedFile_);
   }
   prv_configure(settings);
+  // The copy has its indexes in another order, so that SQLite would prefer others.
+  if (moves && !moved) analyze();
 }
 
 // Of that file as it is now: the move was cut short just before its end.

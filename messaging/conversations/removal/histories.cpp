@@ -23,7 +23,8 @@ void append(std::vector<T>& list, std::vector<T>& more) {
 void MessageRemoval::clearMessageHistory(const data::JsonReader& body) {
   Removed removed;
   std::vector<Conversation> cleared;
-  if (const auto uris = body.find("conversationUris")) {
+  const auto uris = body.find("conversationUris");
+  if (uris) {
     YUL_LOG(6) << owner_ << ": Clearing message history for individual conversations.";
     for (const auto& uri : uris->asArray()) {
       if (auto conversation = prv_clear(uri, removed)) cleared.push_back(std::move(*conversation));
@@ -34,15 +35,22 @@ void MessageRemoval::clearMessageHistory(const data::JsonReader& body) {
   }
 
   YUL_LOG(6) << owner_ << ": Notifying UI of cleared conversations.";
+  constexpr auto reason = data::FileTransfer::AbortReason::ConversationEnded;
   for (const auto& conversation : cleared) {
     YUL_LOG(6) << owner_ << ": Clearing message history for " << conversation;
     if (!conversation.isHidden()) {
       owner_.publisher->publishConversation(ListMessage::listChange, conversation);
     }
-    YUL_LOG(6) << owner_ << ": Managing file and picture transfers for " << conversation;
-    core_.transfers.records->cancelAndRemoveUnreferenced(
-        data::FileTransfer::AbortReason::ConversationEnded, {.conversationId = conversation.id});
+    if (uris) {
+      YUL_LOG(6) << owner_ << ": Managing file and picture transfers for " << conversation;
+      core_.transfers.records->cancelAndRemoveUnreferenced(reason,
+                                                           {.conversationId = conversation.id});
+    }
+  }
+  if (!uris) core_.transfers.records->cancelAndRemoveUnreferenced(reason, {});
 
+  Transaction transaction(core_.db);
+  for (const auto& conversation : cleared) {
     Removed own;
     YUL_LOG(6) << owner_ << ": Managing conference invitations for " << conversation;
     data::ConfInviteRequest::removeOfConversation(core_.db, conversation.id,
@@ -53,6 +61,7 @@ void MessageRemoval::clearMessageHistory(const data::JsonReader& body) {
     append(removed.users, own.users);
     append(removed.callEvents, own.callEvents);
   }
+  transaction.commit();
   prv_publish(removed);
   owner_.publisher->clearHasNewMessage();
 }

@@ -94,10 +94,9 @@ void searchMessage(MasterDb& db, const std::string& text, std::uint32_t limit,
       if (matches.size() == limit && std::prev(matches.end())->first >= latest) break;
 
       Query newest(db, Sql("select T.Timestamp, T.Ordinal from TextMessages T"
-                           " where T.ConversationId = @id and") +
-                           isReadable +
-                           " and T.Content like @pattern escape '\\'"
-                           " order by T.Ordinal desc limit 1");
+                           " where T.ConversationId = @id"
+                           " and T.Content like @pattern escape '\\' and") +
+                           isReadable + " order by T.Ordinal desc limit 1");
       if (!newest.bind("@id", id).bind("@pattern", pattern).next()) continue;
       newest >> time >> match.ordinal;
       matches.emplace(time, std::move(match));

@@ -29,6 +29,15 @@ constexpr Sql isOfPin =
     " join Users U on U.UserId = P.UserId where U.Pin = @pin or U.ChannelOwnerPin = @pin)";
 
 void releasePacketId(MasterDb& db, std::int64_t messageId, std::uint32_t packetId) {
+  // A packet to hundreds of recipients is released for the first.
+  if (Query(db,
+            "select 1 from RecipientStates where PacketId = @packetId and PacketId != 0"
+            " and TextMessageId = @messageId")
+          .bind("@packetId", packetId)
+          .bind("@messageId", messageId)
+          .next()) {
+    return;
+  }
   Query(db,
         "update RecipientStates set PacketId = 0"
         " where PacketId = @packetId and PacketId != 0 and TextMessageId != @messageId")
