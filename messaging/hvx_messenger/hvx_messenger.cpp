@@ -1,5 +1,6 @@
 #include "messaging/hvx_messenger/hvx_messenger.h"
 
+#include "messaging/conversations/removal/message_recall.h"
 #include "messaging/conversations/texts/receipts.h"
 #include "messaging/hvx_messenger/account/account_setup.h"
 #include "messaging/hvx_messenger/account/device_switching.h"
@@ -87,7 +88,10 @@ void HvxMessenger::onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
   YUL_LOG(info.status == yul::hvx::DeliveryInfo::Status::Error ? 5 : 6)
       << *this << ": Received " << info;
   yul::guarded(*this, [&] {
-    if (core_.transfers.exchange->processDeliveryInfo(info)) return;
+    if (core_.transfers.exchange->processDeliveryInfo(info) ||
+        core_.conversations.recall->applyDeliveryInfo(info)) {
+      return;
+    }
     core_.conversations.receipts->applyDeliveryInfo(info);
   });
   serviceState->onYulImDeliveryInfo(info);

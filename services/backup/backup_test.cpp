@@ -166,6 +166,13 @@ TEST_F(Backup, AllThatIsKeptComesBack) {
               ElementsAre("user", "pinToUser", "conversation", "conversation", "systemMessage"));
 }
 
+TEST_F(Backup, WhatNobodyCanReadIsNotNew) {
+  std::string unread = everything;
+  unread.replace(unread.rfind("Read"), 4, "Delivered");  // in the hidden chat
+  fresh.read(unread);
+  EXPECT_EQ(fresh.db.value("select NewMessageCount from ProfileEventFlags"), "1");
+}
+
 TEST_F(Backup, WhatIsSecretOrGoneStaysOut) {
   const std::pair<const char*, const char*> cases[] = {
       {"update TextMessages set Flags = Flags | 2 where Timestamp = 3", "latitude"},

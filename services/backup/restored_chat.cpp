@@ -148,9 +148,6 @@ std::optional<Conversation> RestoredChat::prv_create(std::vector<Member>& member
 void RestoredChat::prv_begin(Conversation conversation) {
   participants_.emplace(0, Participant::addOrUpdateLocalUser(to_.db, conversation));
   if (participants_.size() > 2) conversation.makeConference();
-  if (!externalId_ && !Conversation::hide(to_.db, conversation.id)) {
-    throw yul::db::db_error("Can't hide the conversation");
-  }
   lastOldOrdinal_ = conversation.messageCount ? conversation.messageOrdinal : 0;
   conversation_ = std::move(conversation);
 }
@@ -244,6 +241,9 @@ std::optional<std::int64_t> RestoredChat::prv_restoreDetails(const parser::Objec
 void RestoredChat::finish() {
   if (!conversation_) return;  // what was begun of it is rolled back
   data::succeeds(logName, ": Could not commit conversation:", [&] {
+    if (!externalId_ && !Conversation::hide(to_.db, conversation_->id)) {
+      throw yul::db::db_error("can't hide it");
+    }
     const auto restored = Conversation::loadById(to_.db, conversation_->id, true);
     if (lastOldOrdinal_) prv_putRestoredFirst(restored.messageOrdinal);
     transaction_.commit();

@@ -143,9 +143,13 @@ void ChatDetails::receiveConversationStatus(const EnvelopeIn&,
   auto conversation = Conversation::loadByExternalId(core_.db, status.convId);
   const auto author =
       Participant::loadByConversationAndUser(core_.db, conversation, knownUser(core_.db, from));
-  for (auto& message :
-       data::TextMessage::deleteFromParticipant(core_.db, conversation.id, author.id)) {
-    owner_.removal->deleteMessageContents(message, true);
+  auto shredded = data::TextMessage::deleteFromParticipant(core_.db, conversation.id, author.id);
+  for (auto& message : shredded) {
+    if (message.hasReference()) owner_.removal->deleteMessageContents(message, false);
+  }
+  if (!shredded.empty()) {
+    owner_.publisher->publishMessages(ListMessage::listElements, shredded,
+                                      {.id = conversation.uri.text()});
   }
   data::TextMessage note(core_.db, conversation, author, MessageType::Shred, {});
   owner_.publisher->publishMessage(conversation, note);

@@ -49,10 +49,12 @@ void MessageRecall::recallMessage(const data::JsonReader& body) try {
         data::FileTransfer::AbortReason::LocalCancel, {.transfer = transfer});
   }
   if (!hasLeft) return;
-  core_.sender.send(MessageRecallRequest(*message.externalId, conversation.externalId,
-                                         isConference ? std::optional(false) : std::nullopt),
-                    addressesOf(participants),
-                    {.kindFlag = conversation.has(Conversation::Private)});
+  const auto sent = core_.sender.send(
+      MessageRecallRequest(*message.externalId, conversation.externalId,
+                           isConference ? std::optional(false) : std::nullopt),
+      addressesOf(participants), {.kindFlag = conversation.has(Conversation::Private)});
+  if (!waits) return;
+  sent ? void(requests_[sent.id] = message.id) : prv_fail(message.id);
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Failed to process KMXDS recallMessage: " << e.what();
 }
@@ -119,6 +121,27 @@ void MessageRecall::prv_publish(Messages& changed, std::int64_t namedId) {
       prv_sendResult(message);
     }
   }
+}
+
+bool MessageRecall::applyDeliveryInfo(const yul::hvx::DeliveryInfo& info) try {
+  using Status = yul::hvx::DeliveryInfo::Status;
+  const auto found = requests_.find(info.id);
+  if (found == requests_.end()) return false;
+  const auto messageId = found->second;
+  if (info.status != Status::Acked) requests_.erase(found);
+  if (info.status == Status::Error) prv_fail(messageId);
+  return true;
+} catch (const db_error& e) {
+  YUL_LOG(2) << owner_ << ": Failed to record that a recall failed: " << e.what();
+  return true;
+}
+
+// The user may try again. An answer that comes all the same still counts.
+void MessageRecall::prv_fail(std::int64_t messageId) {
+  const auto message = ifFound([&] { return TextMessage::loadById(core_.db, messageId); });
+  if (!message || message->recallState != RecallState::Pending) return;
+  auto changed = prv_setState(*message, RecallState::Failed);
+  prv_publish(changed, messageId);
 }
 
 void MessageRecall::prv_sendResult(const TextMessage& message) {

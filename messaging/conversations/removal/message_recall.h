@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "messaging/conversations/conversation_manager.h"
 #include "ports/relay/envelope.h"
 #include "store/messages/texts/text_message.h"
@@ -8,6 +10,10 @@ namespace yul::yul_im {
 struct MessageRecallRequest;
 struct MessageRecallResponse;
 }  // namespace yul::yul_im
+
+namespace yul::hvx {
+struct DeliveryInfo;
+}
 
 namespace kmx::core {
 
@@ -25,6 +31,8 @@ class MessageRecall : public yul::Concern<ConversationManager> {
   void receiveMessageRecallResponse(const EnvelopeIn& envelope,
                                     const yul::yul_im::MessageRecallResponse& message,
                                     const data::Pin& from);
+  // Whether the report was on a request. One that doesn't arrive has failed.
+  bool applyDeliveryInfo(const yul::hvx::DeliveryInfo& info);
 
  private:
   using Messages = std::vector<data::TextMessage>;
@@ -35,6 +43,9 @@ class MessageRecall : public yul::Concern<ConversationManager> {
                         data::TextMessage::RecallState::type state);
   void prv_publish(Messages& changed, std::int64_t namedId);
   void prv_sendResult(const data::TextMessage& message);
+  void prv_fail(std::int64_t messageId);
+
+  std::map<std::uint32_t, std::int64_t> requests_;  // the messages, by the packets on their way
 };
 
 }  // namespace kmx::core

@@ -62,12 +62,14 @@ bool MessageRemoval::deleteMessageContents(TextMessage& message, bool quiet) try
   auto cleared = message;
   const auto attachment = std::ranges::find_if(
       attachments, [&](const Attachment& kind) { return (message.*kind.id).has_value(); });
-  const auto attachmentId =
-      attachment != std::end(attachments) ? message.*attachment->id : std::nullopt;
+  auto attachmentId = attachment != std::end(attachments) ? message.*attachment->id : std::nullopt;
   const auto transfer = transferOf(message);
 
   Transaction transaction(core_.db);
   if (!cleared.deleteContents(core_.db)) return false;
+  if (const auto id = message.locationId; id && data::Location::isReferenced(core_.db, *id)) {
+    attachmentId.reset();
+  }
   // The foreign key vouches for the record: when it doesn't go, that is an error.
   if (attachmentId && !attachment->remove(core_.db, *attachmentId)) {
     throw db_error(std::string("Failed to remove its ") + attachment->list);
@@ -147,7 +149,8 @@ void MessageRemoval::releaseDroppedMessages(const std::vector<TextMessage>& mess
       removed.conferenceInvitations.push_back(*id);
       if (invited) removed.users.push_back(*invited);
     }
-    if (const auto id = message.locationId; id && data::Location::remove(db, *id)) {
+    if (const auto id = message.locationId;
+        id && !data::Location::isReferenced(db, *id) && data::Location::remove(db, *id)) {
       removed.locations.push_back(*id);
     }
     if (const auto id = message.textMessageContextId) {

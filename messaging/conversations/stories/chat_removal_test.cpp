@@ -71,6 +71,35 @@ TEST_F(Removing, ARecalledMessageGoesOnBothSidesButNotItsQuotes) {
   EXPECT_EQ(recall(id.c_str()), "Failed");
 }
 
+TEST_F(Removing, ARecallThatDoesntArriveFailsAndCanBeRepeated) {
+  startAsContacts({ann, bob});
+  const auto chat = talk(ann, bob);
+  const auto recall = [&] {
+    ann.say(R"({"recallMessage":{"conversationUri":"$","id":"1"}})", chat.own);
+    return ann.sees(R"({"messageRecallResult":{"id":"1"}})")["recallStatus"];
+  };
+  treat(Type::MessageRecallRequest, {server::Fate::Refuse, 1});
+  EXPECT_EQ(recall(), "Failed");
+  server.behave();
+  EXPECT_EQ(recall(), "Recalled");
+}
+
+TEST_F(Removing, APlaceStaysAsLongAsOneChatShowsIt) {
+  startAsContacts({ann, bob, cat});
+  const auto one = startChat(ann, bob), other = startChat(ann, cat), third = startChat(ann, dan);
+  ann.say(
+      R"({"requestListAdd":{"type":"location","elements":[{"uiId":"here","latitude":"48.85","longitude":"2.35"}]}})");
+  ann.say(R"({"locationSend":{"uiId":"here","to":["$","$","$"]}})", one, other, third);
+  for (int sent = 0; sent < 3; ++sent) ann.seesIn("message", R"({"type":"Location"})");
+  ann.say(R"({"deleteMessage":{"conversationUri":"$","id":"1"}})", one);
+  ann.say(R"({"clearMessageHistory":{"conversationUris":["$"]}})", third);
+  ann.settle();
+  EXPECT_EQ(ann.element("message", R"({"id":"1"})", other)["locationId"], "1");
+  EXPECT_EQ(ann.list("location").size(), 1u);
+  stop(ann, other);
+  ann.seesRemoved("location", R"({"id":"1"})");
+}
+
 TEST_F(Removing, TheHistoryOfOneChatOrOfAll) {
   startAsContacts({ann, bob, cat});
   const auto chat = talkAndQuote(bob);
@@ -112,7 +141,10 @@ TEST_F(Removing, WithBackupsAChatIsOnlyHidden) {
   keepBackups(bob);
   stop(bob, chat.other);
   isGone(bob, chat.other);
-  EXPECT_THAT(bob.list("conversation"), testing::IsEmpty());
+  bob.seesGlobal("hasNewMessage", "false");
+  for (const auto* list : {"conversation", "participant"}) {
+    EXPECT_THAT(bob.list(list), testing::IsEmpty());
+  }
   bob.forget();
   write(ann, chat.own, "again");
   const auto shown = chatOf(gets(bob, "again"));
@@ -147,6 +179,10 @@ TEST_F(Removing, ShreddingTakesOnesOwnWordsFromTheOther) {
   write(bob, chat.other, "mine");
   gets(ann, "mine");
   stop(ann, chat.own, "Shred");
+  bob.seesRemoved("textMessageContext", "{}");
+  for (const int id : {1, 2}) {
+    bob.seesIn("message", R"({"id":"$","message":" ","deleted":true})", id);
+  }
   bob.seesIn("message", R"({"type":"Shred","incoming":true})");
   for (Phone* phone : {&ann, &bob}) hasNoneOfIt(*phone);
   EXPECT_EQ(contents(bob), (Texts{" ", " ", "mine", ""}));

@@ -147,7 +147,7 @@ class Conversation {
                                 std::optional<std::int64_t> time);
   static bool applyChange(const ListRequest& request, const JsonReader& element);
 
-  static bool hide(MasterDb& db, std::int64_t id);
+  static bool hide(MasterDb& db, std::int64_t id);  // its messages count as read
   // With its messages, participants, key, and the users that nothing refers to any more.
   static bool remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& removedUsers,
                      ConversationUri* removed = nullptr);

@@ -19,9 +19,17 @@ constexpr std::string_view className = "kmx::data::Conversation";
 
 bool Conversation::hide(MasterDb& db, std::int64_t id) {
   return succeeds(className, ": Error hiding Conversation id=" + std::to_string(id) + ": ", [&] {
+    db::Transaction transaction(db);
     Query(db, "update Conversations set UriId = null, ExternalId = null where ConversationId = @id")
         .bind("@id", id)
         .run();
+    // Nobody can read them any more, so they would count as new for ever.
+    Query(db,
+          "update TextMessages set State = 5 where ConversationId = @id and Flags & 1"
+          " and State != 5")
+        .bind("@id", id)
+        .run();
+    transaction.commit();
   });
 }
 
@@ -87,8 +95,12 @@ void Conversation::removeAllHidden(MasterDb& db) {
                " where UriId is null and ExternalId is null and not (Flags & 16)");
     while (rows.next()) rows >> ids.emplace_back();
   });
-  std::vector<UserUri> users;
-  for (const auto id : ids) remove(db, id, users);
+  succeeds(className, ": Error removing hidden Conversations: ", [&] {
+    db::Transaction transaction(db);  // each wait for the disk would be felt
+    std::vector<UserUri> users;
+    for (const auto id : ids) remove(db, id, users);
+    transaction.commit();
+  });
 }
 
 }  // namespace kmx::data

@@ -20,9 +20,11 @@ constexpr std::string_view className = "kmx::data::Location";
 constexpr Sql baseSelect =
     "select LocationId, UiId, Latitude, Longitude, Altitude, Accuracy, Name, Street, City, State,"
     " Country, PostalCode from Locations";
-constexpr Sql ofConversation =
+constexpr Sql onlyInConversation =
     " where LocationId in (select LocationId from TextMessages where ConversationId = @id"
-    " and Type != 0)";
+    " and Type != 0)"
+    " and not exists (select 1 from TextMessages T where T.LocationId = Locations.LocationId"
+    " and T.ConversationId != @id)";
 
 double numberOf(const std::string& text) {
   double number;
@@ -154,9 +156,13 @@ bool Location::wasSent(MasterDb& db, const Fields& fields, std::int64_t particip
 bool Location::loadIdsByConversation(MasterDb& db, std::int64_t conversationId,
                                      std::vector<std::int64_t>& ids) {
   return succeeds([&] {
-    Query rows(db, Sql("select LocationId from Locations") + ofConversation);
+    Query rows(db, Sql("select LocationId from Locations") + onlyInConversation);
     collectIds(rows.bind("@id", conversationId), ids);
   });
+}
+
+bool Location::isReferenced(MasterDb& db, std::int64_t id) {
+  return Query(db, "select 1 from TextMessages where LocationId = @id").bind("@id", id).next();
 }
 
 bool Location::remove(MasterDb& db, std::int64_t id) {
@@ -169,7 +175,7 @@ bool Location::removeByConversation(MasterDb& db, std::int64_t conversationId,
   std::vector<std::int64_t> ids;
   return loadIdsByConversation(db, conversationId, ids) && succeeds([&] {
            if (ids.empty()) return;
-           Query(db, Sql("delete from Locations") + ofConversation)
+           Query(db, Sql("delete from Locations") + onlyInConversation)
                .bind("@id", conversationId)
                .run();
            removed.insert(removed.end(), ids.begin(), ids.end());

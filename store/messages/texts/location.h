@@ -36,8 +36,9 @@ struct Location {
   static bool loadIdsByConversation(MasterDb& db, std::int64_t conversationId,
                                     std::vector<std::int64_t>& ids);
 
+  static bool isReferenced(MasterDb& db, std::int64_t id);  // one goes to several chats at once
   static bool remove(MasterDb& db, std::int64_t id);
-  // These append what they removed.
+  // These append what they removed. What another conversation refers to stays.
   static bool removeByConversation(MasterDb& db, std::int64_t conversationId,
                                    std::vector<std::int64_t>& removed);
   static bool removeAll(MasterDb& db, std::vector<std::int64_t>& removed);

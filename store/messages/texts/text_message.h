@@ -128,7 +128,7 @@ class TextMessage {
   void setEphemeralMetaDataId(MasterDb& db, std::int64_t metaDataId);
   // Removes the oldest messages of its conversation, which come into removedMessages.
   void removeOlderMessages(MasterDb& db, Conversation& conversation, std::uint32_t limit = 10);
-  // Blanks all that a participant wrote; answers the messages that refer to other records.
+  // Blanks all that a participant wrote; answers what changed, and what still refers to a record.
   static std::vector<TextMessage> deleteFromParticipant(MasterDb& db, std::int64_t conversationId,
                                                         std::int64_t participantId);
   static std::vector<AdReference> clearSharedAd(MasterDb& db, const std::string& adId);
@@ -138,6 +138,7 @@ class TextMessage {
   static State::type uiState(State::type state);  // the interface knows one kind of Pending
 
   bool isInbound() const { return flags & Inbound; }
+  bool hasReference() const;  // to a record that deleteContents lets go
   void toJson(JsonWriter& element) const;
 
   std::int64_t id = 0;

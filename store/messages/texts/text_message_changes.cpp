@@ -97,9 +97,12 @@ std::vector<TextMessage> TextMessage::markInboundRead(MasterDb& db, const Conver
 
   db::Transaction transaction(db);
   {
-    // The condition of the index of unread messages.
-    constexpr Sql isUnread = " and TM.Flags & 1 and TM.State != 5 and TM.State != 1";
-    Query rows(db, baseSelect + " where C.UriId = @uriId and TM.Ordinal <= @ordinal" + isUnread +
+    // The index of unread messages; SQLite may prefer that of all.
+    Query rows(db, baseSelect +
+                       " where TM.TextMessageId in (select TextMessageId from TextMessages"
+                       " indexed by TextMessages_IX3 where ConversationId ="
+                       " (select ConversationId from Conversations where UriId = @uriId)"
+                       " and Ordinal <= @ordinal and Flags & 1 and State != 5 and State != 1)"
                        " and exists (select 1 from TextMessages CHK"
                        " where CHK.Ordinal = @ordinal and CHK.ConversationId = C.ConversationId)"
                        " order by TM.TextMessageId");
@@ -320,6 +323,17 @@ std::vector<TextMessage> TextMessage::deleteFromParticipant(MasterDb& db,
                                                             std::int64_t conversationId,
                                                             std::int64_t participantId) {
   db::Transaction transaction(db);
+  std::vector<TextMessage> messages;
+  {
+    Query rows(db, baseSelect +
+                       " where TM.ConversationId = @conversationId"
+                       " and TM.ParticipantId = @participantId order by TM.TextMessageId");
+    rows.bind("@conversationId", conversationId).bind("@participantId", participantId);
+    prv_load(rows, messages);
+  }
+  std::erase_if(messages, [](const TextMessage& message) {
+    return message.flags & Deleted && !message.hasReference();
+  });
   Query(db,
         "update TextMessages set Flags = Flags | 2,"
         " Content = case when Content = '' then '' else ' ' end"
@@ -327,20 +341,17 @@ std::vector<TextMessage> TextMessage::deleteFromParticipant(MasterDb& db,
       .bind("@conversationId", conversationId)
       .bind("@participantId", participantId)
       .run();
-  std::vector<TextMessage> messages;
-  {
-    Query rows(db, baseSelect +
-                       " where TM.ConversationId = @conversationId"
-                       " and TM.ParticipantId = @participantId"
-                       " and coalesce(TM.FileTransferId, TM.PictureTransferId,"
-                       " TM.ConfInviteRequestId, TM.LocationId, TM.StickerId,"
-                       " TM.ChannelInvitationId, TM.SharedAdId, TM.TextMessageContextId,"
-                       " TM.UserKeyExchangeId) is not null order by TM.TextMessageId");
-    rows.bind("@conversationId", conversationId).bind("@participantId", participantId);
-    prv_load(rows, messages);
-  }
   transaction.commit();
+  for (auto& message : messages) {
+    message.flags |= Deleted;
+    if (!message.content.empty()) message.content = blank;
+  }
   return messages;
+}
+
+bool TextMessage::hasReference() const {
+  return fileTransferId || pictureTransferId || confInviteRequestId || locationId || stickerId ||
+         channelInvitationId || sharedAdId || textMessageContextId || userKeyExchangeId;
 }
 
 }  // namespace kmx::data

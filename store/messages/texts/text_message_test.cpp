@@ -492,8 +492,9 @@ TEST_F(Messages, ChangeAndForget) {
   TextMessage place(db, *chat, member(1), Type::Location, {.content = "here", .foreignId = 7});
   add(1);
   const auto left = TextMessage::deleteFromParticipant(db, chat->id, member(1).id);
-  ASSERT_EQ(left.size(), 1u);
+  ASSERT_EQ(left.size(), 2u);
   EXPECT_EQ(left[0].id, place.id);
+  EXPECT_TRUE(left[0].hasReference());
   EXPECT_EQ(left[0].flags, TextMessage::Inbound | TextMessage::Deleted);
   EXPECT_TRUE(place.deleteContents(db));
   EXPECT_EQ(TextMessage::loadById(db, place.id).locationId, std::nullopt);

@@ -4,6 +4,7 @@
 
 #include "channels/age/age_manager.h"
 #include "channels/messenger/account/channel_globals.h"
+#include "messaging/conversations/publisher.h"
 #include "services/backup/backup_manager.h"
 #include "services/goods/virtual_goods_manager.h"
 #include "store/master_db.h"
@@ -133,6 +134,7 @@ void changeBackup(const Access& global, const JsonReader& element) {
       YUL_LOG(2) << global.self << ": Failed to remove the old backup file: " << error.what();
     }
     Conversation::removeAllHidden(core.db);  // they were only kept for backups
+    core.conversations.publisher->clearHasNewMessage();
   }
   core.backup.backup();
 }
