@@ -159,6 +159,7 @@ void InvitationManager::receiveInviteAcceptedDataBlob(const EnvelopeIn&,
                                             .clientVersion = message.clientVersion});
     if (!contact) return refuse(2, "; failed to add or update contact");
     prv_introduceTo(*contact);
+    core_.hvxMessenger.profileBroadcast->sendProfileApps(contact->user.address(), 1);
     // Where two acceptances cross, each side is left with the key of the other's invitation.
     if (!contact->isNew && hasInvited(core_.db, from)) {
       core_.hvxMessenger.contactKeys->sendContactKeyExchange(*contact);
@@ -277,7 +278,6 @@ void InvitationManager::prv_introduceTo(const Contact& contact) const {
                                     broadcast.ownProfile());
   broadcast.sendChangeInfo(to);
   broadcast.sendAvatarNotification(to);
-  broadcast.sendProfileApps(to.front(), 1);
 }
 
 }  // namespace kmx::core

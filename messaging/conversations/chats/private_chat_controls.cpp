@@ -91,7 +91,7 @@ void PrivateChats::prv_onFirstRequest(const Control& control, data::User& from) 
   }
   auto chat = Conversation::receivePrivate(core_.db, from, control.conversationId);
   prv_startPrivateRequestTimer(chat);
-  owner_.publisher->publishConversation(ListMessage::listAdd, chat);
+  owner_.publisher->publishChanges(chat);
   core_.notifier.privateChatRequested();
   if (!owner_.options.foregroundRequest) return;
   YUL_LOG(5) << owner_

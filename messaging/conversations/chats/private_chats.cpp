@@ -44,6 +44,10 @@ void PrivateChats::startChat(const data::JsonReader& body) {
 
     if (previous) owner_.publisher->publishRemoval(*previous);
     owner_.publisher->publishChanges(chat);
+    if (std::vector<Participant> members;
+        previous && Participant::loadByConversation(core_.db, chat.id, members)) {
+      owner_.publisher->publishParticipants(ListMessage::listAdd, members);
+    }
     if (!isPrivate) return;
     const auto& name = core_.profile->displayName;
     prv_send({invitee->address()}, Control(chat.externalId, Control::State::Requested, {},

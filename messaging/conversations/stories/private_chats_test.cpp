@@ -20,7 +20,10 @@ struct InPrivate : ChatStory {
   }
   Chat ask() {
     request(ann, bob);
-    return {is(ann, "Requested"), is(bob, "Requested")};
+    const Chat chat{is(ann, "Requested"), is(bob, "Requested")};
+    bob.seesIn("participant", R"({"conversationUri":"$","userUri":"$"})", chat.other,
+               userOf(bob, ann));
+    return chat;
   }
   Chat establish() {
     const auto chat = ask();

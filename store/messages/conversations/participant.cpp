@@ -151,7 +151,7 @@ void Participant::prv_append(MasterDb& db, Query& rows, std::vector<Participant>
 
 bool Participant::loadAll(const ListRequest& request, std::vector<Participant>& participants) {
   return succeeds(className, ": Error retrieving participants: ", [&] {
-    Query rows(request.db, baseSelect + " where P.UserId != 0");
+    Query rows(request.db, baseSelect + " where P.UserId != 0 and C.UriId is not null");
     prv_append(request.db, rows, participants);
   });
 }
@@ -178,10 +178,10 @@ bool Participant::loadMatching(const ListRequest& request, std::vector<Participa
   }
   return succeeds(className, ": Error retrieving participants: ", [&] {
     // A condition that allows for null would never use the column's index.
-    Query rows(request.db,
-               baseSelect + (uri ? Sql(" where C.UriId = @uriId and P.UserId != 0"
-                                       " order by P.ParticipantId")
-                                 : Sql(" where P.UserId != 0 order by P.ParticipantId")));
+    Query rows(request.db, baseSelect + (uri ? Sql(" where C.UriId = @uriId and P.UserId != 0"
+                                                   " order by P.ParticipantId")
+                                             : Sql(" where P.UserId != 0 and C.UriId is not null"
+                                                   " order by P.ParticipantId")));
     if (uri) rows.bind("@uriId", uri->value());
     prv_append(request.db, rows, participants);
   });
