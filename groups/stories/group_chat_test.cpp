@@ -69,6 +69,38 @@ TEST_P(GroupChat, OnlyTheAuthorRecallsButAnybodyDeletesHisOwnCopy) {
   EXPECT_THAT(textsOn(bob, theirs), ElementsAre("gone", "gone"));
 }
 
+TEST_P(GroupChat, WhatIsRecalledOrDeletedIsNowhereShownAgain) {
+  const Group team = meet({ann, bob}, GetParam());
+  const std::string ours = chatOf(ann, team), theirs = chatOf(bob, team);
+  const auto latest = [&](Phone& phone, const std::string& chat) {
+    return phone.groups.element("groupConversation", fill(R"({"uri":"$"})", chat))["latestMessage"]
+        .str();
+  };
+  const std::string first = write(ann, ours, "first");
+  const std::string quote =
+      write(ann, ours, "see you", R"(,"type":"Quote","quote":{"text":"a quoted secret"})");
+  gets(bob, "see you");
+
+  recall(ann, ours, first);  // which doesn't make it the latest
+  bob.groups.seesIn("groupMessage", R"({"messageId":"$","state":"Recalled"})", first);
+  bob.settle();
+  EXPECT_EQ(latest(bob, theirs), "see you");
+  EXPECT_EQ(latest(ann, ours), "see you");
+
+  constexpr char deleted[] = R"({"messageId":"$","state":"Deleted","type":"Text","message":""})";
+  bob.groups.say(R"({"groupMessageDelete":{"conversationUri":"$","messageKey":"$"}})", theirs,
+                 quote);
+  bob.groups.seesIn("groupMessage", deleted, quote);
+  bob.groups.seesIn("groupConversation", R"({"latestMessage":""})");
+  EXPECT_TRUE(bob.groups.list("groupMessage", theirs).at(1).matches(fill(deleted, quote)));
+  EXPECT_EQ(latest(bob, theirs), "");
+
+  recall(ann, ours, quote);
+  ann.groups.seesIn("groupMessage", R"({"messageId":"$","state":"Recalled","type":"Text"})", quote);
+  ann.groups.seesIn("groupConversation", R"({"latestMessage":"gone"})");
+  EXPECT_EQ(latest(ann, ours), "gone");
+}
+
 TEST_P(GroupChat, APictureTravelsInItsMessageAndGoesWithIt) {
   const Group team = meet({ann, bob}, GetParam());
   const std::string chat = chatOf(ann, team);
@@ -195,6 +227,17 @@ TEST_F(GroupWriting, WhoJoinsLaterIsShownTheHistoryInItsOrder) {
   cat.groups.seesIn("groupChat", R"({"messageId":"2","message":"two","type":"Quote"})");  // unasked
   cat.groups.seesIn("groupConversation", R"({"latestMessage":"three","isUpdated":false})");
   EXPECT_THAT(textsOn(cat, chatOf(cat, team)), ElementsAre("one", "two", "three"));
+}
+
+TEST_F(GroupWriting, WhatWasShownIsUnreadAfterAKillToo) {
+  const Group team = meet({ann, bob});
+  write(ann, chatOf(ann, team), "hello");
+  gets(bob, "hello");
+  bob.kill();
+  bob.start();
+  const Json chat = bob.groups.list("groupConversation", uriOf(bob, team)).at(0);
+  EXPECT_TRUE(chat.matches(R"({"latestMessage":"hello","numMessages":"1","isUpdated":true})"))
+      << chat;
 }
 
 TEST_F(GroupWriting, TypingIsShownUntilTheMessageComes) {

@@ -16,6 +16,7 @@
 #include "groups/media/pictures/picture_files.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/receiving/received_record.h"
+#include "runtime/db/transaction.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
 
@@ -63,13 +64,22 @@ bool ChatReceiving::handleIncomingChatMessage(const sync::ReceivedRecord& in) {
   if (!message) return false;
   ChatRecord row = ChatManager::makeRow(*conversation, record, *message);
   row.hidden = stored && stored->hidden;
-  if (!core_.db.writeChatRecord(row, stored.has_value())) {
-    YUL_LOG(2) << logName << receiving << "Error saving chatMessage";
-    return false;
+  Arrival arrival{.isUpdate = stored.has_value()};
+  {
+    // Once the message is stored, nothing would make good what is missing of the rest.
+    yul::db::Transaction transaction(core_.db.database(), true);
+    if (!core_.db.writeChatRecord(row, arrival.isUpdate)) {
+      YUL_LOG(2) << logName << receiving << "Error saving chatMessage";
+      return false;
+    }
+    prv_takePicture(*conversation, *message);
+    arrival.inOrder = !row.hidden && prv_isInOrder(*conversation, *message);
+    arrival.isUnread =
+        arrival.inOrder && prv_noteMessage(*group, *conversation, row, arrival.isUpdate);
+    transaction.commit();
   }
   if (stored) owner_.deleteChatPicture(in.groupId, *stored);
-  prv_takePicture(*conversation, *message);
-  prv_handleIncomingMessage(in, *group, *conversation, row, std::move(message), stored.has_value());
+  prv_handleIncomingMessage(in, *group, *conversation, row, std::move(message), arrival);
   return true;
 }
 
@@ -145,20 +155,21 @@ bool ChatReceiving::prv_handleIncomingPhotoMessage(const Conversation& conversat
 }
 
 void ChatReceiving::prv_handleIncomingMessage(const sync::ReceivedRecord& in,
-                                              const data::Group& group, Conversation& conversation,
+                                              const data::Group& group,
+                                              const Conversation& conversation,
                                               const ChatRecord& row, ChatManager::Message message,
-                                              bool isUpdate) {
+                                              const Arrival& arrival) {
   YUL_LOG(6) << logName << placing;
-  const bool showNow = !row.hidden && prv_isInOrder(conversation, *message);
   if (row.authorPin != Pin())
-    core_.typing.cleanupImtList(conversation.uri(), row.authorPin, !showNow);
+    core_.typing.cleanupImtList(conversation.uri(), row.authorPin, !arrival.inOrder);
   core_.emitter.conversationEvent(metrics::Emitter::Event::ChatMessage, row.authorPin.text(),
                                   group.id(), group.isProtected(), group.displayName(),
                                   conversation.name(), row.key, row.message);
-  if (showNow) {
+  if (arrival.inOrder) {
     core_.uris.add({in.messageId, "conversationUri", conversation.uri()});
-    prv_showMessage(conversation, std::move(message), isUpdate);
-    prv_noteMessage(group, conversation, row);
+    prv_showMessage(conversation, std::move(message), arrival.isUpdate);
+    if (arrival.isUnread) core_.ui.sendList(ListKind::listChange, group);
+    core_.conversations.sendConversation(conversation);
   } else if (!row.hidden) {
     prv_showLater(conversation, row.time);
   }
@@ -183,18 +194,18 @@ void ChatReceiving::prv_showMessage(const Conversation& conversation, ChatManage
   }
 }
 
-// The summary, the next expiry and the unread mark follow it.
-void ChatReceiving::prv_noteMessage(const data::Group& group, Conversation& conversation,
-                                    const ChatRecord& row) {
-  conversation.setLatestMessage(row.message, row.time + 1000, row.key);
+// The summary, the next expiry and the unread mark follow it. Answers whether that was raised.
+bool ChatReceiving::prv_noteMessage(const data::Group& group, Conversation& conversation,
+                                    const ChatRecord& row, bool isUpdate) {
+  // What replaces a message may be any, not the latest.
+  isUpdate ? core_.conversations.loadLatestMsg(conversation)
+           : conversation.setLatestMessage(row.message, row.time + 1000, row.key);
   const bool isFirst = conversation.refreshMessageCount() == 1 &&
                        core_.db.getChatRecordCount(conversation.id()) == 1;
   if (isFirst || row.expiry.value_or(forever) < conversation.getNextExpiry())
     core_.conversations.expiry->updateNextExpiry(conversation);
   core_.conversations.saveConversationData(conversation);
-  if (core_.notifications.addConversationSplat(group, conversation, row.time))
-    core_.ui.sendList(ListKind::listChange, group);
-  core_.conversations.sendConversation(conversation);
+  return core_.notifications.addConversationSplat(group, conversation, row.time);
 }
 
 void ChatReceiving::prv_showLater(const Conversation& conversation, std::uint64_t time) {

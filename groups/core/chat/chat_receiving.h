@@ -23,14 +23,20 @@ class ChatReceiving : public yul::Concern<ChatManager> {
   bool prv_replaces(const sync::ReceivedRecord& in, const database::ChatRecord& stored);
   void prv_takePicture(const Conversation& conversation, const data::GroupMessage& message);
   bool prv_handleIncomingPhotoMessage(const Conversation& conversation, std::uint64_t time);
+  // How a message that was just stored is shown.
+  struct Arrival {
+    bool isUpdate;
+    bool inOrder = false;   // else the list is sent anew, unless the message is hidden
+    bool isUnread = false;  // raised a mark
+  };
   void prv_handleIncomingMessage(const sync::ReceivedRecord& in, const data::Group& group,
-                                 Conversation& conversation, const database::ChatRecord& row,
-                                 ChatManager::Message message, bool isUpdate);
+                                 const Conversation& conversation, const database::ChatRecord& row,
+                                 ChatManager::Message message, const Arrival& arrival);
   bool prv_isInOrder(const Conversation& conversation, const data::GroupMessage& message);
   void prv_showMessage(const Conversation& conversation, ChatManager::Message message,
                        bool isUpdate);
-  void prv_noteMessage(const data::Group& group, Conversation& conversation,
-                       const database::ChatRecord& row);
+  bool prv_noteMessage(const data::Group& group, Conversation& conversation,
+                       const database::ChatRecord& row, bool isUpdate);
   void prv_showLater(const Conversation& conversation, std::uint64_t time);
   void prv_refreshStaleConversations();
 

@@ -30,9 +30,9 @@ bool ChatStateChanges::handleStateChangeRequest(const std::string& conversationU
                                                 const protocol::Request& request) {
   YUL_LOG(6) << changing << "conversationUri: " << conversationUri << ", messageKey: " << key
              << ", message: " << text.size() << " bytes";
-  const auto conversation = core_.conversations.getConversation(conversationUri);
+  auto conversation = core_.conversations.getConversation(conversationUri);
   if (!conversation) return changing.fail("error: Unable to find group conversation table");
-  auto row = core_.db.getChatRecord(conversation->id(), key);
+  const auto row = core_.db.getChatRecord(conversation->id(), key);
   if (!row) return changing.fail("error: Unable to load record ", key);
   const bool isRecall = state == Record::State::Recalled;
   if (isRecall && !owner_.isOwn(*row))
@@ -40,26 +40,44 @@ bool ChatStateChanges::handleStateChangeRequest(const std::string& conversationU
   auto message = owner_.parseChatMessage(*conversation, *row);
   if (!message) return changing.fail("error: Unable to parse Chat Message");
 
-  const bool isPhoto = row->type == MessageKind::GalleryPhoto;
-  if (isPhoto) message = std::make_unique<data::GroupMessage>(message->common);
+  // Nothing stays of what it was. Only the notice of expired messages does: else another would
+  // come.
+  if (row->type != MessageKind::System)
+    message = std::make_unique<data::GroupMessage>(message->common);
   message->common.text = text;
-  message->common.state = row->state = state;
+  message->common.state = state;
   if (isRecall) message->common.timestamp += 2;  // so that it wins at every member
-  if (isRecall ? !prv_recall(*conversation, *row, message->common)
-               : !core_.db.writeChatRecord(*row, true)) {
+  if (isRecall ? !prv_recall(*conversation, *row, message->common) : !prv_delete(*row))
     return false;
-  }
 
   core_.ui.sendList(ListKind::listChange, *message, conversationUri, request);
   message->common.orderId = row->orderId;
   core_.ui.sendList(ListKind::listChange, data::GroupChat{std::move(message), conversation->tag()},
                     conversationUri, request);
+  prv_refreshSummary(*conversation);
   owner_.deleteChatPicture(conversation->groupId(), *row);
-  if (isPhoto) {
+  if (row->type == MessageKind::GalleryPhoto) {
     core_.pictures.deletion->cleanupPicturePostMessageRecall(
         utils::makeGroupPictureUri(conversation->groupId(), row->time), request);
   }
   return true;
+}
+
+// For this device only.
+bool ChatStateChanges::prv_delete(database::ChatRecord row) {
+  row.state = Record::State::Deleted;
+  if (row.type != MessageKind::System) {
+    row.type = MessageKind::Text;
+    row.message.clear();
+    row.contextData.reset();
+  }
+  return core_.db.writeChatRecord(row, true);
+}
+
+void ChatStateChanges::prv_refreshSummary(data::GroupConversation& conversation) {
+  core_.conversations.loadLatestMsg(conversation);
+  core_.conversations.saveConversationData(conversation);
+  core_.conversations.sendConversation(conversation);
 }
 
 bool ChatStateChanges::prv_recall(const data::GroupConversation& conversation,
@@ -102,10 +120,8 @@ bool ChatStateChanges::handleClearConversationRequest(const std::string& convers
       !core_.db.hideChatRecords(conversation->id(), before)) {
     return false;
   }
-  core_.conversations.loadLatestMsg(*conversation);
   core_.notifications.removeConversationSplat(*group, *conversation);
-  core_.conversations.sendConversation(*conversation);
-  core_.conversations.saveConversationData(*conversation);
+  prv_refreshSummary(*conversation);
   owner_.ordering->sendGroupMessageListAll(*conversation);
   return true;
 }

@@ -23,6 +23,8 @@ class ChatStateChanges : public yul::Concern<ChatManager> {
  private:
   bool prv_recall(const data::GroupConversation& conversation, const database::ChatRecord& row,
                   const data::GroupMessage::Common& recalled);
+  bool prv_delete(database::ChatRecord row);
+  void prv_refreshSummary(data::GroupConversation& conversation);
 };
 
 }  // namespace kgx::core

@@ -109,12 +109,28 @@ TEST_F(GroupChatRules, NobodyChangesAnothersMessageAndNonsenseChangesNothing) {
   EXPECT_EQ(bob->conversations.getConversation(groupId, "C")->ttl(), 30 * day);
 }
 
+TEST_F(GroupChatRules, AMessageFromTheFutureHidesNoLaterOne) {
+  tell(cat, bob, {text(by(cat, now + 36500 * day, "ha"))});
+  auto chat = bob->conversations.getConversation(groupId, "C").value();
+  bob->notifications.removeConversationSplat(group(bob), chat);
+  tell(ann, bob, {text(by(ann, now, "urgent"))});
+  EXPECT_TRUE(bob->db.getNotification(chat.uri(), groupId));
+  const auto latest = [&] {
+    return bob->conversations.getConversation(groupId, "C")->row().latestMessage;
+  };
+  EXPECT_EQ(latest(), "urgent");
+  bob->chats.stateChanges->handleStateChangeRequest(chat.uri(), keys::message(now, ann.pin), "",
+                                                    Record::State::Deleted, {});
+  EXPECT_EQ(latest(), "");
+}
+
 TEST_F(GroupChatRules, OneTimerGoesThroughAllConversations) {
   // Kept for ever, but one has its own expiry; and one that is older than a month.
   tell(ann, bob,
        {metadata(keys::ttl, "ffffffffffffffff", now), text(by(ann, now, "stays")),
         text(by(ann, now + 1, "goes", now + 50)), text(by(ann, now - 31 * day, "old"), "D"),
-        text(by(ann, now - 30 * day + 600, "nearly"), "D"), text(by(ann, now, "new"), "D")});
+        text(by(ann, now - 30 * day + 600, "nearly"), "D"), text(by(ann, now, "new"), "D"),
+        text(by(ann, now, "its own"), "E"), text(by(ann, now + 1, "goes", now + 50), "E")});
   bob->conversations.getOrCreateConversation(ann.pin, "IM:Empty", groupId);
   bob->db.updateConversationNextExpiry(groupId, "Empty", 0);  // as old databases have it
   bob->chats.ordering->startupResortConversations();
@@ -122,6 +138,7 @@ TEST_F(GroupChatRules, OneTimerGoesThroughAllConversations) {
   spinUntil([&] { return bob->db.getCombinedNextExpiry()->nextExpiry > now + day; });
   EXPECT_THAT(listed(bob), ElementsAre("1 stays"));
   EXPECT_THAT(listed(bob, "D"), ElementsAre("6 ", "1 new"));
+  EXPECT_THAT(listed(bob, "E"), ElementsAre("1 its own"));
   EXPECT_LT(bob.shown.size(), 12u);
 }
 

@@ -329,8 +329,12 @@ void ConversationManager::loadLatestMsg(Conversation& conversation) {
   constexpr char operation[] = "::loadLatestMsg: ";
   if (!conversation.refreshMessageCount()) {
     YUL_LOG(6) << logName << operation << "No available messages";
-    conversation.setLatestMessage("", 0, "");
-  } else if (const auto row = core_.db.getLatestChatRecord(conversation.id())) {
+    return conversation.setLatestMessage("", 0, "");
+  }
+  // One that is dated in the future would be the latest for years.
+  auto row = core_.db.getLatestChatRecord(conversation.id(), utils::nowMs());
+  if (!row) row = core_.db.getLatestChatRecord(conversation.id());
+  if (row) {
     conversation.setLatestMessage(row->message, row->time, row->key);
   } else {
     YUL_LOG(6) << logName << operation << "Empty conversation";

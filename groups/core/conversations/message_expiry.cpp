@@ -102,13 +102,11 @@ void MessageExpiry::deleteExpiredMessages(Conversation& conversation, std::uint6
   const bool hasCutoff = ttl <= now;
   if (!count || (!hasCutoff && !group->isProtected())) return updateNextExpiry(conversation);
 
-  std::uint64_t cutoff = hasCutoff ? now - ttl : 0;
-  if (hasCutoff && group->isProtected())
-    cutoff = std::max(cutoff, core_.db.getChatRecordExpiryBefore(id, now + 1).value_or(0));
+  const std::uint64_t cutoff = hasCutoff ? now - ttl : 0;
   core_.db.sortUnsortedChatMessages(id);  // the notice takes a place before those that stay
   const std::uint64_t hiddenMaxOrderId = core_.db.getLatestChatRecordId(id, false, true);
-  const std::uint32_t deleted =
-      hasCutoff ? prv_deleteUpTo(conversation, cutoff) : prv_deleteByOwnExpiry(conversation, now);
+  std::uint32_t deleted = hasCutoff ? prv_deleteUpTo(conversation, cutoff) : 0;
+  if (group->isProtected()) deleted += prv_deleteByOwnExpiry(conversation, now);
   YUL_LOG(deleted ? 5 : 6) << logName << operation << "now=" << now << " ttl=" << ttl
                            << " expiryTime=" << cutoff << " deleteChats=" << deleted
                            << " oldMessageCount=" << count;

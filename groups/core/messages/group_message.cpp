@@ -75,7 +75,7 @@ std::optional<std::string> GroupContextMessage::getContextData() const {
 }
 
 bool GroupContextMessage::isShared(const ChatRecord& row) {
-  return row.type != MessageKind::System &&
+  return row.type != MessageKind::System && row.state != Record::State::Deleted &&
          (row.type != MessageKind::StateChange || row.state != Record::State::Recalled);
 }
 

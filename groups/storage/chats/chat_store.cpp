@@ -156,10 +156,11 @@ std::optional<ChatRecord> ChatStore::getChatRecord(std::uint32_t convId, const s
   });
 }
 
-std::optional<ChatRecord> ChatStore::getLatestChatRecord(std::uint32_t convId) {
+std::optional<ChatRecord> ChatStore::getLatestChatRecord(std::uint32_t convId,
+                                                         std::uint64_t until) {
   return orElse(std::optional<ChatRecord>(), Failure(own(3), "::getLatestChatRecord: "), [&] {
-    Query row(db_, selectChats + " and Hidden = 0 order by Time desc limit 1");
-    return firstRow(row.bind("@convId", convId), readChat);
+    Query row(db_, selectChats + " and Hidden = 0 and Time <= @until order by Time desc limit 1");
+    return firstRow(row.bind("@convId", convId).bind("@until", until), readChat);
   });
 }
 
@@ -388,7 +389,7 @@ std::uint64_t ChatStore::getLatestChatTime(std::uint32_t convId) {
   const Failure failure(own(2), "::getLatestChatTime: Error getting highest time from database: ");
   return orElse(std::uint64_t{0}, failure, [&] {
     const auto latest = findTime(db_, "::getLatestChatTime: ", "max(Time)", convId);
-    return std::max(latest.value_or(0), margin) - margin;
+    return std::clamp(latest.value_or(0), margin, utils::nowMs()) - margin;
   });
 }
 

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "groups/common/constants.h"
 #include "groups/storage/chats/chat_record.h"
 
 namespace kgx::database {
@@ -34,7 +35,9 @@ class ChatStore {
   bool writeChatRecord(const ChatRecord& record, bool exists);
 
   std::optional<ChatRecord> getChatRecord(std::uint32_t convId, const std::string& key);
-  std::optional<ChatRecord> getLatestChatRecord(std::uint32_t convId);       // that isn't hidden
+  // The newest up to a time that isn't hidden.
+  std::optional<ChatRecord> getLatestChatRecord(std::uint32_t convId,
+                                                std::uint64_t until = forever);
   std::optional<ChatRecord> getLowestChatOrderRecord(std::uint32_t convId);  // throws db_error
   bool getChatRecordsAfter(Chats& chats, std::uint32_t convId, std::uint64_t time);
   bool getChatRecords(Chats& chats, std::uint32_t convId, const Filter& filter);
@@ -67,7 +70,7 @@ class ChatStore {
   std::uint32_t getChatRecordCount(std::uint32_t convId);
 
   // Times
-  // Less five minutes, within which a new message counts as in order.
+  // Less five minutes, within which a new message counts as in order. Never in the future.
   std::uint64_t getLatestChatTime(std::uint32_t convId);
   std::optional<std::uint64_t> getEarliestChatTimestamp(std::uint32_t convId);
   std::optional<std::uint64_t> getNextChatRecordExpiry(std::uint32_t convId);

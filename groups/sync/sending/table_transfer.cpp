@@ -82,7 +82,7 @@ class Collector {
     bool anyText = false, anyContext = false;
     for (const auto& row : rows) {
       const bool isText = row.type == database::ChatRecord::textType;
-      if (!isText && !data::GroupContextMessage::isShared(row)) {
+      if (!data::GroupContextMessage::isShared(row)) {
         YUL_LOG(6) << logName << ofConversations << "Not sending local-only GroupContext message";
         continue;
       }
