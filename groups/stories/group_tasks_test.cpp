@@ -51,6 +51,12 @@ TEST_P(GroupTasks, ATaskIsCreatedCompletedDeletedAndRestored) {
   onTask(ann, "Delete", ours, id, R"(,"removeDeletedItem":true)");
   bob.groups.seesRemoved("groupListItem", R"({"itemId":"$"})", id);
   EXPECT_THAT(tasksOn(bob, theirs), IsEmpty());
+
+  const auto done = fill(R"({"itemId":"$"})",
+                         addTask(ann, ours, "done", R"("status":"Completed","priority":"Low")"));
+  seesTask(bob, R"("itemName":"done")");
+  EXPECT_EQ(bob.groups.element("groupListItem", done, theirs)["lastEditorUri"],
+            memberOf(bob, team, ann));
   expectKeptSecret("secret milk", {ann, bob});
 }
 

@@ -75,6 +75,27 @@ TEST_P(Transfers, SurviveAKill) {
   EXPECT_EQ(referencePixels(bytesOf(got["picturePathFullsize"])).width, 700u);
 }
 
+TEST_F(Transfers, WhoDeletesItFromOnePhoneNeitherGetsTheFileNorKeepsItFromOthers) {
+  begin(Plain);
+  const auto regret = [&](Phone& phone, Json& picture) {
+    server.hold(upload);
+    shareOne();
+    server.awaitCall(upload, count);
+    phone.groups.say(R"({"groupPictureDelete":{"pictureUri":"$","localOnly":true}})",
+                     picture["uri"]);
+    phone.groups.seesRemoved("groupPicture", R"({"uri":"$"})", picture["uri"]);
+    server.release();
+    awaitTransfers(ann, {});
+    eventually("the file's id", [&] { return fileIdsOn(bob) == std::size_t(count); });
+    bob.settle();
+    awaitTransfers(bob, {});
+    EXPECT_FALSE(std::filesystem::exists(picture["picturePathFullsize"].str()));
+  };
+  regret(bob, got);
+  regret(ann, own);
+  EXPECT_EQ(referencePixels(seesFullSize(bob, got)).width, 700u);
+}
+
 TEST_F(Transfers, ASlowStoreCountsAsAFailure) {
   bob.options.settings.groups["corvina.curlTimeout"] = "1";
   begin(Plain);

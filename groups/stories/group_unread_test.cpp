@@ -127,7 +127,20 @@ TEST_P(Unread, AListIsReadWithItsLastItemAndLeavesItsNamesakeAlone) {
   EXPECT_TRUE(isUnread("Shopping"));
   expectMarks(R"("isListsUpdated":true)", R"("lists":true)");
   bob.groups.say(R"({"groupClearSplatList":{"listUri":"$"}})", lists["Shopping"]);
+  bob.groups.seesIn("groupListItem", R"({"itemId":"$","isUpdated":false})", items["shoes"]);
   expectMarks(R"("isGroupUpdated":false,"isListsUpdated":false)", R"("lists":false,"updates":0)");
+}
+
+TEST_F(Unread, NothingIsOnceTheGroupIsLeft) {
+  team = meet({ann, bob});
+  ann.groups.say(R"({"requestListAdd":{"type":"groupCalendarAppointment","id":"$",
+                     "elements":[{"start":4000000000,"end":4000003600,"subject":"x"}]}})",
+                 uriOf(ann, team));
+  bob.groups.seesGlobal("unseenUpdates", R"({"events":true,"updates":1})");
+  bob.groups.say(R"({"groupLeave":{"groupUri":"$"}})", uriOf(bob, team));
+  bob.groups.seesRemoved("group", "{}");
+  const Json left = bob.groups.global("unseenUpdates");
+  EXPECT_TRUE(left.matches(R"({"groups":false,"events":false,"updates":0})")) << left;
 }
 
 TEST_F(Unread, InvitationsAreCountedDown) {

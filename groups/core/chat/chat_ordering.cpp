@@ -92,6 +92,9 @@ void ChatOrdering::prv_sortUnsortedChatMessages(const Conversation& conversation
            .latestOrderId = last,
            .availableMessageCount = core_.db.getAvailableChatRecordCount(conversation.id())})) {
     YUL_LOG(3) << logName << operation << "Can't write data to DB";
+  } else if (rows[0].key != conversation.row().latestMessageId) {
+    if (const auto changed = core_.conversations.getConversation(conversation.uri()))
+      core_.conversations.sendConversation(*changed);
   }
 }
 

@@ -58,7 +58,7 @@ bool ChatStateChanges::handleStateChangeRequest(const std::string& conversationU
   owner_.deleteChatPicture(conversation->groupId(), *row);
   if (row->type == MessageKind::GalleryPhoto) {
     core_.pictures.deletion->cleanupPicturePostMessageRecall(
-        utils::makeGroupPictureUri(conversation->groupId(), row->time), request);
+        utils::makeGroupPictureUri(conversation->groupId(), row->time), isRecall, request);
   }
   return true;
 }

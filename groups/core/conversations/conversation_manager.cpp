@@ -366,6 +366,13 @@ void ConversationManager::sendConversationChange(const Conversation& conversatio
   core_.ui.sendList(ListKind::listChange, update, update.groupUri);
 }
 
+void ConversationManager::sendCanDelete(std::uint32_t groupId, bool isAdmin) {
+  std::vector<Conversation> all;
+  listConversations(groupId, all);
+  for (const auto& conversation : all)
+    sendConversationChange(conversation, {.canDelete = isAdmin && all.size() > 1});
+}
+
 void ConversationManager::sendConversation(const Conversation& conversation) {
   core_.ui.sendList(ListKind::listChange, conversation, Group::makeUri(conversation.groupId()));
 }

@@ -68,6 +68,7 @@ class ConversationManager {
   // Shows what has changed; the URIs are filled in here.
   void sendConversationChange(const Conversation& conversation, Conversation::Update update);
   void sendConversation(const Conversation& conversation);  // the whole, as changed
+  void sendCanDelete(std::uint32_t groupId, bool isAdmin);  // of all, as that has changed
 
   // Logs when there is none.
   std::optional<data::Group> getGroup(const Conversation& conversation, const utils::LogPrefix& at);

@@ -166,14 +166,17 @@ void GroupLeaving::clearGroupFromUi(const data::Group& group) {
   }
   ui.sendEmptyList(GroupTaskList::listType, uri);
 
-  core_.notifications.removeGroupSplat(group);
+  core_.notifications.removeAllSplats(group);
   GroupUpdateManager::Updates updates;
   core_.db.getGroupUpdates(group.id(), {}, updates);
   ui.sendList(ListKind::listRemove, updates, GroupUpdateManager::allGroups);
   core_.calendar.clearCalendarDataForGroup(group.id());
   ui.sendEmptyList(GroupCalendar::listType, uri);
   ui.sendEmptyList(GroupEventUpcoming::listType, uri);
-  ui.sendEmptyList(GroupInvitationSent::listType, uri);
+  std::vector<GroupInvitationSent> invitations;  // this list is one for all groups
+  core_.db.getSentInvitationRecords(invitations, false);
+  std::erase_if(invitations, [&](const auto& each) { return each.groupUri != uri; });
+  ui.sendList(ListKind::listRemove, invitations);
   ui.sendList(ListKind::listRemove, group);
 }
 

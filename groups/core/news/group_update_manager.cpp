@@ -107,6 +107,7 @@ void GroupUpdateManager::prv_cleanUpdates(std::uint32_t groupId) {
     return core_.db.hasRecord(groupId, tables::updates, item.updateId);
   });
   core_.ui.sendList(ListKind::listRemove, all, group->uri());
+  core_.ui.sendList(ListKind::listRemove, all, allGroups);
 }
 
 // Also mends the times of those that lie in the future, since the clock was set back.
@@ -196,6 +197,7 @@ bool GroupUpdateManager::clearSplatUpdates(const std::optional<std::string>& gro
         continue;
       }
       core_.ui.sendList(ListKind::listChange, item, group.uri());
+      core_.ui.sendList(ListKind::listChange, item, allGroups);
       if (raisesMarks(item))
         total += core_.db.setUnseenUpdatesContributor(group.id(), referenceOf(item), false);
     }

@@ -4,12 +4,14 @@
 
 #include "groups/common/text.h"
 #include "groups/core/conversations/conversation_manager.h"
+#include "groups/core/tasks/task_items.h"
 #include "groups/core/tasks/task_lists.h"
 #include "groups/core/ui/globals_manager.h"
 #include "groups/core/ui/response_manager.h"
 #include "groups/media/appointments/group_calendar.h"
 #include "groups/media/pictures/gallery.h"
 #include "groups/storage/database_manager.h"
+#include "groups/storage/records/unread_mark.h"
 #include "ports/device/notifier.h"
 #include "runtime/log/log.h"
 
@@ -33,8 +35,7 @@ std::vector<std::string> unseenEvents(database::DatabaseManager& db, const data:
   db.getRecords(group.id(), tables::notifications, marks);
   std::vector<std::string> uris;
   for (auto& mark : marks) {
-    const bool isSeen = mark.state == database::Record::State::Deleted;
-    if (!isSeen && !mark.key.starts_with(groupScheme) &&
+    if (!database::unread_mark::isSeen(mark) && !mark.key.starts_with(groupScheme) &&
         db.hasRecord(group.id(), tables::calendar, mark.key)) {
       uris.push_back(std::move(mark.key));
     }
@@ -244,6 +245,15 @@ bool NotificationManager::removeGroupSplat(const Group& group) {
   return prv_removeNotification(group, group.uri());
 }
 
+void NotificationManager::removeAllSplats(const Group& group) {
+  prv_removeNotification(group, "", true);
+  prv_removeGlobalSplatIfNoMarks(conversationMarks, unread::chats);
+  prv_removeGlobalSplatIfNoMarks(pictureMarks, unread::pictures);
+  prv_removeGlobalSplatIfNoMarks(listMarks, unread::lists);
+  if (!core_.db.hasGroupNotifications(std::nullopt, unread::lobbyCalendar))
+    removeGlobalSplat(unread::events);
+}
+
 void NotificationManager::prv_removeGroupLobbySplat(const Group& group, const char* lobby) {
   bool changed = prv_removeNotification(group, group.uri() + lobby);
   const bool othersUnseen = std::ranges::any_of(lobbies, [&](const char* other) {
@@ -345,7 +355,12 @@ bool NotificationManager::removeListSplat(const Group& group, const std::string&
 }
 
 bool NotificationManager::removeListSplat(const Group& group, const data::GroupTaskList& list) {
+  std::vector<data::GroupTaskItem> unread;
+  core_.tasks.items->listGroupTaskItems(list, unread);
+  std::erase_if(
+      unread, [&](const auto& item) { return !core_.db.getNotification(item.uri(), group.id()); });
   if (!removeListSplat(group, list.uri())) return false;
+  if (!unread.empty()) core_.ui.sendList(ListKind::listChange, unread, list.uri());
   core_.ui.sendList(ListKind::listChange, list, group.uri());
   return true;
 }

@@ -56,6 +56,7 @@ class NotificationManager {
                      std::uint64_t time);
 
   bool removeGroupSplat(const Group& group);
+  void removeAllSplats(const Group& group);  // it is about to go
   void removeGroupLobbyConversationSplat(const Group& group);
   void removeGroupLobbyPhotoSplat(const Group& group);
   void removeGroupLobbyListSplat(const Group& group);

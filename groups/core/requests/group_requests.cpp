@@ -8,6 +8,7 @@
 #include "groups/common/record_names.h"
 #include "groups/common/text.h"
 #include "groups/core/contacts/contact_manager.h"
+#include "groups/core/conversations/conversation_manager.h"
 #include "groups/core/group/group_creation.h"
 #include "groups/core/group/group_icons.h"
 #include "groups/core/group/group_leaving.h"
@@ -195,6 +196,7 @@ bool groupAdminRequestByPassword(const HandleRequest& in) {
     return deny("Cannot process records");
   in.core.ui.sendList(ListKind::listChange, data::GroupMember{profile.pin, profile.uri, true},
                       group->uri());
+  in.core.conversations.sendCanDelete(group->id(), true);
   showAgain(in);
   in.core.ui.sendCustom(AdminPasswordResponse{group->uri(), true}, in.request);
   return true;

@@ -26,7 +26,6 @@ std::string GroupTaskList::uri() const {
 }
 
 GroupTaskList::LatestItem GroupTaskList::latestItem() const {
-  if (latest) return *latest;
   const auto record = db->getLatestTaskItemRecord(groupId, itemsTable());
   return record ? LatestItem{record->key, record->time} : LatestItem{};
 }

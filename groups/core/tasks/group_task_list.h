@@ -22,12 +22,10 @@ struct GroupTaskList {
   std::string itemsTable() const { return tables::lists + name; }
   std::string commentsTable() const { return tables::listComments + name; }
   LatestItem latestItem() const;
-  void setLatestItem(std::string id, std::uint64_t time) { latest = {std::move(id), time}; }
 
   database::DatabaseManager* db;
   std::uint32_t groupId;
   std::string name;
-  std::optional<LatestItem> latest = {};  // else it is read
 };
 
 struct GroupTaskListComment {

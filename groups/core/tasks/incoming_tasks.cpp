@@ -119,7 +119,7 @@ bool IncomingTasks::handleIncomingTaskItemMessage(const sync::ReceivedRecord& in
 }
 
 // Some programs leave it out of an item that is born completed, or in one that is so no more. Only
-// this device's copy is changed.
+// this device's copy is changed, and stays its author's.
 void IncomingTasks::prv_repairCompleter(const List& list, Item& item, bool isNew) {
   constexpr char operation[] = "::handleIncomingTaskItemMessage - ";
   const bool isCompleted = item.content.status == TaskStatus::Completed;
@@ -128,10 +128,9 @@ void IncomingTasks::prv_repairCompleter(const List& list, Item& item, bool isNew
   YUL_LOG(7) << logName << operation << (isNew ? "Setting" : "Clearing")
              << " local completedByUri for " << item.uri();
   item.applyChanges({.completedBy = isNew ? item.content.creator : utils::Uri()});
-  if (core_.syncSender.processRecord(list.groupId, list.itemsTable(), item.toRecord(),
-                                     sync::OpType::Update, sync::GroupSyncSender::To::Nobody)) {
-    return;
-  }
+  auto stored = core_.db.getRecord(list.groupId, list.itemsTable(), item.itemId);
+  if (stored) stored->setBytes(*item.toRecord().bytes());
+  if (stored && core_.db.updateRecord(list.groupId, list.itemsTable(), *stored)) return;
   YUL_LOG(3) << logName << operation << "Couldn't " << (isNew ? "set" : "clear")
              << " completer URI for new task item";
   YUL_LOG(6) << logName << operation << "uri: " << item.uri();

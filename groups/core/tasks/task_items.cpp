@@ -188,9 +188,9 @@ bool TaskItems::prv_deleteTaskItem(const Found& found, const Request& request) {
 
 // Telling
 
-void TaskItems::send(ListKind kind, List list, const Item& item, const Request& request) const {
+void TaskItems::send(ListKind kind, const List& list, const Item& item,
+                     const Request& request) const {
   core_.ui.sendList(kind, item, item.listUri, request);
-  list.setLatestItem(item.itemId, item.lastUpdated);
   owner_.lists->send(ListKind::listChange, list);
 }
 

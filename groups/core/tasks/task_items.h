@@ -44,7 +44,7 @@ class TaskItems : public yul::Concern<TaskManager> {
   bool handleRestoreTaskItemRequest(const Uri& list, const std::string& itemId, const Request&);
 
   // Shows the item, and that it is its list's latest.
-  void send(ListKind kind, List list, const Item& item, const Request& request = {}) const;
+  void send(ListKind kind, const List& list, const Item& item, const Request& request = {}) const;
   void report(metrics::Emitter::Event event, const Pin& member, const List& list,
               const Item& item) const;
 

@@ -19,7 +19,6 @@ using utils::escape;
 
 constexpr auto& logName = GroupCalendarManager::logName;
 constexpr char sending[] = "::prv_sendEventUpcomingListMessage: ";
-constexpr std::uint32_t longestWait = 86401;  // seconds
 
 }  // namespace
 
@@ -109,17 +108,12 @@ void UpcomingEvents::prv_updateGroupEventMapItem(const GroupCalendar& appointmen
   ofGroup.erase(uri);  // with its timer
   Shown& shown = ofGroup[uri];
   shown.end = next->end;
-  const std::uint32_t duration = shown.end - now;
-  if (duration > longestWait) {
-    YUL_LOG(6) << logName << here << "The next event time is more than one day in the future; "
-               << "not creating callback; apptUri=" << escape(uri);
-    return;
-  }
+  const std::chrono::seconds duration(shown.end - now);
   YUL_LOG(6) << logName << here << "Creating updateNextEvent callback dtNextEnd=" << shown.end
-             << ", currentTime=" << now << ", duration=" << duration;
+             << ", currentTime=" << now << ", duration=" << duration.count();
   shown.timer = core_.loop.schedule(
       [this] { yul::guarded(logName, [this] { prv_updateNextEvent(); }); },
-      "GroupCalendarManager::updateNextEvent", std::chrono::seconds(duration + 1));
+      "GroupCalendarManager::updateNextEvent", duration + std::chrono::seconds(1));
 }
 
 void UpcomingEvents::prv_removeGroupEventMapItem(std::uint32_t groupId, const std::string& uri) {

@@ -81,6 +81,10 @@ void IncomingPictures::handleIncomingPicture(const ReceivedRecord& in) {
     owner_.deletion->deleteOldPicturesIfAtLimit(*group, true, PictureDeletion::pictureLimit);
 
   const auto picture = prv_joinHalves(in, *id);
+  if (isNew && in.table == tables::pictures) {
+    if (const auto file = core_.db.getRecord(in.groupId, tables::pictureFiles, id->key()))
+      prv_download(*id, *file);
+  }
   if (!picture) return;
   owner_.gallery->report(Event::PictureShare, in.record.pinCreator, *group, *picture);
   if (id->timestamp < core_.db.getSelfJoinTimeForGroup(in.groupId)) {
@@ -137,10 +141,17 @@ bool IncomingPictures::handleIncomingPhotosORecordMessage(const ReceivedRecord& 
     YUL_LOG(2) << logName << here << "Failed to retrieve fileId for groupId=" << in.groupId;
     return false;
   }
-  YUL_LOG(7) << logName << here << "starting download for " << id->timestamp;
-  core_.transfers.downloadGroupPicture(*id, owner_.files->getPicturePaths(*id).picture,
-                                       *in.record.text());
+  // One that was deleted from this device isn't fetched. One that is still to come brings its file.
+  if (core_.db.hasRecord(in.groupId, tables::pictures, id->key())) prv_download(*id, in.record);
   return true;
+}
+
+void IncomingPictures::prv_download(PictureId id, const database::Record& file) {
+  YUL_LOG(7) << logName << "::handleIncomingPhotosORecordMessage: "
+             << "starting download for " << id.timestamp;
+  if (file.text())
+    core_.transfers.downloadGroupPicture(id, owner_.files->getPicturePaths(id).picture,
+                                         *file.text());
 }
 
 void IncomingPictures::downloadSucceeded(PictureId id) {

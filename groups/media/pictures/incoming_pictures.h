@@ -34,6 +34,7 @@ class IncomingPictures : public yul::Concern<PictureManager> {
 
   std::optional<data::GroupPicture> prv_joinHalves(const sync::ReceivedRecord& in,
                                                    data::PictureId id);
+  void prv_download(data::PictureId id, const database::Record& file);
   void prv_announcePicture(const sync::ReceivedRecord& in, const data::Group& group,
                            const data::GroupPicture& picture);
   void prv_handleComment(const sync::ReceivedRecord& in, const data::Group& group,

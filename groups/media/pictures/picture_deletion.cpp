@@ -31,7 +31,7 @@ bool PictureDeletion::handleDeletePictureRequest(const std::string& uri, bool lo
   return false;
 }
 
-bool PictureDeletion::cleanupPicturePostMessageRecall(const std::string& uri,
+bool PictureDeletion::cleanupPicturePostMessageRecall(const std::string& uri, bool isRecalled,
                                                       const Request& request) {
   constexpr char here[] = "::cleanupPicturePostMessageRecall: ";
   const auto picture = owner_.gallery->getGroupPicture(uri);
@@ -44,12 +44,14 @@ bool PictureDeletion::cleanupPicturePostMessageRecall(const std::string& uri,
     YUL_LOG(2) << logName << here << "Failed to find the group to download the picture to.";
     return false;
   }
+  if (isRecalled) core_.transfers.cancelTransfers(picture->id());
   prv_deletePicture(*group, *picture, core_.profile.pin, true, request);
   return true;
 }
 
 // The deletion of its caption has come before.
 void PictureDeletion::handleIncomingDeletion(data::PictureId id) {
+  core_.transfers.cancelTransfers(id);
   if (const auto picture = owner_.gallery->getGroupPicture(id, true))
     prv_handleDeletePictureRequest(*picture, true, {}, false);
 }
@@ -113,8 +115,13 @@ void PictureDeletion::prv_deletePicture(const data::Group& group, const GroupPic
     YUL_LOG(2) << logName
                << "::prv_deletePicture: unable to delete picture record for pictureUri=" << uri;
   }
-  core_.transfers.cancelTransfers(picture.id());
-  owner_.files->deletePictureFiles(picture.id());
+  // Those who keep the picture still wait for its full size; the file goes after the upload.
+  if (!localOnly) core_.transfers.cancelTransfers(picture.id());
+  if (core_.transfers.cancelDownloads(picture.id())) {
+    owner_.files->deletePictureFile(owner_.files->getPicturePaths(picture.id()).thumbnail);
+  } else {
+    owner_.files->deletePictureFiles(picture.id());
+  }
   owner_.gallery->report(metrics::Emitter::Event::PictureDeleted, author, group, picture);
   core_.ui.sendList(ListKind::listRemove, data::RemovedElement<GroupPicture>{"uri", uri},
                     group.uri(), request);

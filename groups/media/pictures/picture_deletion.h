@@ -18,7 +18,9 @@ class PictureDeletion : public yul::Concern<PictureManager> {
 
   bool handleDeletePictureRequest(const std::string& uri, bool localOnly,
                                   const protocol::Request& request = {});
-  bool cleanupPicturePostMessageRecall(const std::string& uri, const protocol::Request& request);
+  // After its message was deleted from this device, or recalled from all.
+  bool cleanupPicturePostMessageRecall(const std::string& uri, bool isRecalled,
+                                       const protocol::Request& request);
   void handleIncomingDeletion(data::PictureId id);
   // Leaves so many, the newest.
   void deleteOldPicturesIfAtLimit(const data::Group& group, bool localOnly, std::uint32_t limit);

@@ -167,18 +167,34 @@ bool Manager::prv_noteAttempt(UnsentMessage& message, const PictureTransfer& tra
 
 // Ending
 
-void Manager::cancelTransfers(PictureId id) {
+void Manager::cancelTransfers(PictureId id) { prv_cancel(id, true); }
+bool Manager::cancelDownloads(PictureId id) { return prv_cancel(id, false); }
+
+bool Manager::prv_cancel(PictureId id, bool uploadsToo) {
+  bool isUploading = false;
   std::vector<UnsentMessage> messages;
   prv_getUnsentMessages(messages);
   for (auto& message : messages) {
     const auto transfer = message.groupId == id.groupId ? prv_read(message) : std::nullopt;
-    if (transfer && transfer->id.timestamp == id.timestamp) prv_giveUp(message);
+    if (!transfer || transfer->id.timestamp != id.timestamp) continue;
+    transfer->isUpload() && !uploadsToo ? void(isUploading = true) : prv_giveUp(message);
+  }
+  return isUploading;
+}
+
+// The file of a picture that was deleted meanwhile.
+void Manager::prv_removeUnwanted(const PictureTransfer& transfer) const {
+  if (!core_.db.hasRecord(transfer.id.groupId, tables::pictures, transfer.id.key()) &&
+      file::exists(transfer.path)) {
+    file::remove(transfer.path);
   }
 }
 
 void Manager::prv_giveUp(UnsentMessage& message) {
-  if (const auto transfer = prv_read(message); transfer && file::exists(transfer->original()))
-    file::remove(transfer->original());
+  if (const auto transfer = prv_read(message)) {
+    if (file::exists(transfer->original())) file::remove(transfer->original());
+    prv_removeUnwanted(*transfer);
+  }
   if (const auto timer = uploadTimers_.extract(message.messageId)) timer.mapped()->cancel();
   running_->removeRequest(message.messageId);
   prv_resetNextSendTimeFor(message.messageId);
@@ -187,14 +203,16 @@ void Manager::prv_giveUp(UnsentMessage& message) {
 // The row goes last: after a kill, a transfer is rather repeated than lost.
 void Manager::onTransferEnded(std::uint32_t requestId, const PictureTransfer& transfer,
                               std::uint32_t status, const std::string& fileId) {
-  if (status != 200) return prv_handleErrors(requestId, status);
-  if (!transfer.isUpload()) {
+  bool hasSucceeded = status == 200;
+  if (hasSucceeded && !transfer.isUpload()) {
     core_.pictures.incoming->downloadSucceeded(transfer.id);
-  } else if (!core_.pictures.sharing->uploadSucceeded(transfer.id, fileId)) {
-    return prv_handleErrors(requestId, 500);  // without its id, nobody finds the file
+  } else if (hasSucceeded && !core_.pictures.sharing->uploadSucceeded(transfer.id, fileId)) {
+    hasSucceeded = false;
+    status = 500;  // without its id, nobody finds the file
   }
-  prv_resetNextSendTimeFor(requestId);
-  resumeSending();
+  hasSucceeded ? prv_resetNextSendTimeFor(requestId) : prv_handleErrors(requestId, status);
+  if (!prv_getUnsentMessage(requestId)) prv_removeUnwanted(transfer);
+  if (hasSucceeded) resumeSending();
 }
 
 void Manager::prv_handleErrors(std::uint32_t requestId, std::uint32_t status) {

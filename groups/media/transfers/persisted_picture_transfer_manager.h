@@ -58,6 +58,7 @@ class PersistedPictureTransferManager : public database::PersistedConnection {
   void downloadGroupPicture(data::PictureId id, const std::filesystem::path& file,
                             const std::string& fileId);
   void cancelTransfers(data::PictureId id);
+  bool cancelDownloads(data::PictureId id);  // whether an upload goes on
 
   // The server's answer to a request for access to a group's files.
   void handleGroupTokenAdded(const yul::yul_im::SharedGroupAccessResponse& response);
@@ -76,7 +77,9 @@ class PersistedPictureTransferManager : public database::PersistedConnection {
   std::optional<image::PictureTransfer> prv_read(Message& message);
   bool prv_noteAttempt(Message& message, const image::PictureTransfer& transfer,
                        image::TransferStatus status);
+  bool prv_cancel(data::PictureId id, bool uploadsToo);
   void prv_giveUp(Message& message);
+  void prv_removeUnwanted(const image::PictureTransfer& transfer) const;
   void prv_handleErrors(std::uint32_t requestId, std::uint32_t status);
 
   bool pro_retry() override;

@@ -17,6 +17,8 @@ using yul::db::SqlText;
 constexpr const char* logName = "KGX::database::SharedDatabase";
 constexpr Level own(int level) { return {level, logName}; }
 
+// In this file, "+" before a column keeps SQLite from choosing an index for the order's sake, with
+// which it would visit the whole conversation.
 constexpr Sql selectChats =
     "select ConversationId, Key, OrderId, Type, Message, Time, TimeReceived, PinAuthor, "
     "PinCreator, CreatorRegistrationId, State, Hidden, Expiry, Priority, Data "
@@ -173,7 +175,7 @@ std::optional<ChatRecord> ChatStore::getLowestChatOrderRecord(std::uint32_t conv
 
 bool ChatStore::getChatRecordsAfter(Chats& chats, std::uint32_t convId, std::uint64_t time) {
   return succeeds(Failure(own(2), "::getChatRecordsAfter: error: "), [&] {
-    Query rows(db_, selectChats + " and Time > @after order by OrderId");
+    Query rows(db_, selectChats + " and Time > @after order by +OrderId");
     readChats(rows.bind("@convId", convId).bind("@after", time), chats);
     YUL_LOG(6) << logName << "::getChatRecordsAfter: found " << chats.size() << " records";
   });
@@ -227,9 +229,10 @@ bool ChatStore::getChatRecordsByType(Chats& chats, std::uint32_t convId,
     std::uint64_t bits = 0;  // types are small numbers
     for (const auto type : types) bits |= std::uint64_t{type < 64} << (type & 63);
     Query rows(db_, selectChats +
-                        " and (@until is null or Time <= @until) and @types >> Type & 1 "
-                        "order by OrderId");
-    readChats(rows.bind("@convId", convId).bind("@until", until).bind("@types", bits), chats);
+                        " and Time <= @until and @types >> Type & 1 "
+                        "order by +OrderId");
+    rows.bind("@convId", convId).bind("@until", until.value_or(forever)).bind("@types", bits);
+    readChats(rows, chats);
     YUL_LOG(6) << logName << "::getChatRecords: found " << chats.size() << " records";
   });
 }
@@ -306,7 +309,7 @@ std::optional<std::uint64_t> ChatStore::sortUnsortedChatMessages(std::uint32_t c
         const std::uint64_t start = utils::nowMs();
         Query rows(db_,
                    "select Key, OrderId from Chats where ConversationId = @convId and OrderId = 0 "
-                   "order by Time");
+                   "order by +Time");
         auto places = readPlaces(rows.bind("@convId", convId));
         const std::uint64_t found = utils::nowMs();
         YUL_LOG(7) << logName << "::sortUnsortedChatMessages: Finding took " << found - start
@@ -438,9 +441,9 @@ std::uint32_t ChatStore::deleteExpiredChatRecords(std::uint32_t convId,
   return orElse(0u, Failure(own(2), "::deleteExpiredChatRecords: error: "), [&] {
     return static_cast<std::uint32_t>(Query(db_,
                                             "delete from Chats where ConversationId = @convId "
-                                            "and (@until is null or Time <= @until)")
+                                            "and Time <= @until")
                                           .bind("@convId", convId)
-                                          .bind("@until", until)
+                                          .bind("@until", until.value_or(forever))
                                           .run());
   });
 }

@@ -176,8 +176,8 @@ std::uint64_t UnsentMessageStore::getNextSendTime(const std::string& type,
   return orElse(
       std::uint64_t{0}, Failure(2, "::getNextSendTime: cannot find next send time: "), [&] {
         Query row(db_,
-                  "select MessageId, NextSendTime from UnsentMessages where MessageType = @type "
-                  "order by NextSendTime limit 1");
+                  "select MessageId, NextSendTime from UnsentMessages where +MessageType = @type "
+                  "and NextSendTime >= 0 order by NextSendTime limit 1");
         std::uint64_t time = 0;
         if (row.bind("@type", type).next()) row >> messageId >> time;
         return time;

@@ -1,11 +1,12 @@
 #include "groups/storage/database_manager.h"
+#include "groups/storage/records/unread_mark.h"
 
 namespace kgx::database {
 
 bool DatabaseManager::addNotification(const std::string& uri, std::uint32_t groupId,
                                       bool unseenContributor) {
   Record record(uri, "");
-  record.timeReceived = unseenContributor;
+  unread_mark::updatesOf(record) = unseenContributor;
   if (unseenContributor) {
     YUL_LOG(6) << managerName << "::addNotification: UnseenUpdatesContributor uri=" << uri
                << " for groupId=" << groupId;
@@ -31,8 +32,8 @@ bool DatabaseManager::getNotification(const std::string& uri, std::uint32_t grou
 
 bool DatabaseManager::isNotificationUnseen(std::uint32_t groupId, const std::string& uri) {
   if (uri.empty()) return false;
-  const auto record = getRecord(groupId, TableId::Notifications, uri);
-  return record && record->timeReceived;
+  auto record = getRecord(groupId, TableId::Notifications, uri);
+  return record && unread_mark::updatesOf(*record);
 }
 
 std::uint32_t DatabaseManager::setUnseenUpdatesContributor(std::uint32_t groupId,
@@ -40,12 +41,12 @@ std::uint32_t DatabaseManager::setUnseenUpdatesContributor(std::uint32_t groupId
   YUL_LOG(6) << managerName << "::setUnseenUpdatesContributor: groupId=" << groupId
              << ", uri=" << uri;
   auto record = getRecord(groupId, TableId::Notifications, uri);
-  if (!record || (!set && !record->timeReceived)) {
+  if (!record || (!set && !unread_mark::updatesOf(*record))) {
     YUL_LOG(6) << managerName << "::setUnseenUpdatesContributor: record doesnt exist or no-op";
     return 0;
   }
-  const auto before = static_cast<std::uint32_t>(record->timeReceived);
-  record->timeReceived = set ? before + 1 : 0;
+  const auto before = static_cast<std::uint32_t>(unread_mark::updatesOf(*record));
+  unread_mark::updatesOf(*record) = set ? before + 1 : 0;
   if (!updateRecord(groupId, TableId::Notifications, *record)) return 0;
   return set ? 1 : before;
 }

@@ -1,5 +1,6 @@
 #include "groups/storage/connection.h"
 #include "groups/storage/records/shared_database.h"
+#include "groups/storage/records/unread_mark.h"
 
 namespace kgx::database {
 
@@ -36,15 +37,16 @@ void SharedDatabase::markNotificationsSeen(std::uint32_t groupId, const std::str
              << " group=" << groupId << " key=" << key;
   succeeds(Failure(6, "::markNotificationsSeen: "), [&] {
     const KeyPattern keys = isPrefix ? KeyPattern::startingWith(key) : KeyPattern{key};
-    Query query(db_, Sql("update KGXRecords set Deleted = @seen") + where(groupId, keys));
+    Query query(
+        db_, Sql("update KGXRecords set ") + unread_mark::seen + " = @seen" + where(groupId, keys));
     bind(query.bind("@seen", seen), groupId, keys).run();
   });
 }
 
 bool SharedDatabase::prv_hasNotifications(std::optional<std::uint32_t> groupId,
                                           const KeyPattern& keys, bool withSeen) {
-  Query row(db_, Sql("select 1 from KGXRecords") + where(groupId, keys) +
-                     " and (@withSeen or Deleted != 1) limit 1");
+  Query row(db_, Sql("select 1 from KGXRecords") + where(groupId, keys) + " and (@withSeen or " +
+                     unread_mark::seen + " != 1) limit 1");
   return bind(row.bind("@withSeen", withSeen), groupId, keys).next();
 }
 
@@ -67,15 +69,16 @@ std::uint32_t SharedDatabase::getUnseenUpdatesContributorCount(std::uint32_t gro
                       isPrefix || uri.empty() ? KeyPattern::startingWith(uri) : KeyPattern{uri};
                   std::optional<std::uint32_t> group;
                   if (groupId) group = groupId;
-                  Query row(db_, Sql("select coalesce(sum(TimeReceived), 0) from KGXRecords") +
-                                     where(group, keys));
+                  Query row(db_, Sql("select coalesce(sum(") + unread_mark::updates +
+                                     "), 0) from KGXRecords" + where(group, keys));
                   return bind(row, group, keys).value<std::uint32_t>();
                 });
 }
 
 bool SharedDatabase::clearUnseenUpdatesContributors() {
   return succeeds(Failure(6, "::clearUnseenUpdatesContributors: "), [&] {
-    Query(db_, "update KGXRecords set TimeReceived = 0 where TableId = @id and TimeReceived != 0")
+    Query(db_, Sql("update KGXRecords set ") + unread_mark::updates +
+                   " = 0 where TableId = @id and " + unread_mark::updates + " != 0")
         .bind("@id", TableId::Notifications)
         .run();
   });

@@ -18,7 +18,11 @@ class RecoveryHelper;
 class Restorer;
 
 // The server keeps who is in which group. With that, a user on a new device is invited again by a
-// member of each of his groups.
+// member of each of his groups. The recovery's steps, as the log numbers them:
+//   1  the new device asks the server for the user's groups; 3 gets them, and asks for each
+//   5  the device of a member whom the server has chosen makes an invitation
+//   7  the new device gets that from the server, and tells the member that it is there
+//   8  the member removes the user's old device, and says so; 9 the new one joins
 class BackupManager {
  public:
   static constexpr char logName[] = "KGX::core::BackupManager";

@@ -117,11 +117,7 @@ bool MembershipRecords::prv_handleAdminFlag(const ReceivedRecord& in, const data
        core_.db.isGroupMemberQuestionable(in.groupId, member)});
   if (!isUser) return true;
 
-  std::vector<data::GroupConversation> conversations;
-  core_.conversations.listConversations(in.groupId, conversations);
-  const bool canDelete = isAdmin && conversations.size() > 1;
-  for (const auto& conversation : conversations)
-    core_.conversations.sendConversationChange(conversation, {.canDelete = canDelete});
+  core_.conversations.sendCanDelete(in.groupId, isAdmin);
   return prv_showGroup(in.groupId);
 }
 
