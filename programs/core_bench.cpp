@@ -68,6 +68,20 @@ void openDatabase(benchmark::State& state) {
 }
 BENCHMARK(openDatabase)->Unit(benchmark::kMillisecond);
 
+// The library as a handset gets it, beside the first one that was measured.
+void librarySize(benchmark::State& state) {
+  const auto build = std::filesystem::canonical("/proc/self/exe").parent_path().parent_path();
+  const auto stripped = home() / "stripped.so";
+  for (auto _ : state) {
+    const std::string command =
+        "strip -o '" + stripped.string() + "' '" + (build / "libkmxcore.so").string() + "'";
+    if (std::system(command.c_str())) return state.SkipWithError("strip failed");
+  }
+  state.counters["strippedMB"] = static_cast<double>(std::filesystem::file_size(stripped)) / 1e6;
+  state.counters["firstMB"] = 12.6;
+}
+BENCHMARK(librarySize)->Iterations(1)->Unit(benchmark::kMillisecond);
+
 // Messages that another thread sends to the core, each with its answer.
 void uiMessages(benchmark::State& state) {
   constexpr int count = 1000;

@@ -196,6 +196,10 @@ TEST(Os, Texts) {
   EXPECT_EQ(durationText(1ms), "1 millisecond");
 }
 
+TEST(Os, ProgramsThatStartInTheSameSecondDrawDifferently) {
+  EXPECT_NE(yul::random::makeSeed(), yul::random::makeSeed());
+}
+
 TEST(Os, RandomTextsKeepToTheirAlphabet) {
   auto& random = yul::random::generator();
   std::string text, other;
