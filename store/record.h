@@ -19,7 +19,8 @@
 // none, toJson writes its element for the user interface. Functions that answer whether they
 // succeeded log a database error and go on; all others throw it. What takes more than one statement
 // joins the open transaction, or is one of its own. Change sets are called Changes: a member that
-// isn't set keeps its column.
+// isn't set keeps its column. Stored enumerations write their numbers out: SQL texts and the files
+// that are out there know them by these.
 namespace yul::json {
 class Object;
 }

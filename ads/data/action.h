@@ -9,8 +9,8 @@ namespace kmxads::data {
 // What can happen to a panel, and the URLs that track it. A panel has at most one of each type.
 struct Action {
   struct Type {
-    YUL_IM_VALUES(std::int32_t, Next, Block, Subscribe, Share, Browse, Hide, Render, Resume, Pause,
-                  View);
+    YUL_IM_VALUES(std::int32_t, Next = 0, Block = 1, Subscribe = 2, Share = 3, Browse = 4, Hide = 5,
+                  Render = 6, Resume = 7, Pause = 8, View = 9);
   };
 
   // Stores one of the ad server's. Throws yul::json::parser::exception too.

@@ -20,23 +20,26 @@ struct Ad {
   static constexpr std::string_view listType = "ad";
 
   struct KmxdsType {  // the kind: where it is shown
-    YUL_IM_VALUES(std::int32_t, Post, Invite, ChatList, InChat);
+    YUL_IM_VALUES(std::int32_t, Post = 0, Invite = 1, ChatList = 2, InChat = 3);
   };
   struct ServerType {
-    YUL_IM_VALUES(std::int32_t, SPAU, SIAU, DPAU, DNAU, DIAU, CLAU, DCAU);
+    YUL_IM_VALUES(std::int32_t, SPAU = 0, SIAU = 1, DPAU = 2, DNAU = 3, DIAU = 4, CLAU = 5,
+                  DCAU = 6);
   };
   struct CompletionState {  // what is to be fetched next; counts down
-    YUL_IM_VALUES(std::int32_t, Done, InterstitialImage, Image, SponsorName, SponsorImage);
+    YUL_IM_VALUES(std::int32_t, Done = 0, InterstitialImage = 1, Image = 2, SponsorName = 3,
+                  SponsorImage = 4);
   };
   struct ProcessStatus {
-    YUL_IM_VALUES(std::int32_t, Success, NoConnection, Timeout, ServerError, DbError, DuplicateAd,
-                  WriteError, Expired, InternalError, ParseError, AdsDisabled, OutOfMemoryError);
+    YUL_IM_VALUES(std::int32_t, Success = 0, NoConnection = 1, Timeout = 2, ServerError = 3,
+                  DbError = 4, DuplicateAd = 5, WriteError = 6, Expired = 7, InternalError = 8,
+                  ParseError = 9, AdsDisabled = 10, OutOfMemoryError = 11);
   };
   struct ConnectionType {
-    YUL_IM_VALUES(std::int32_t, Wifi, Cellular, Other);
+    YUL_IM_VALUES(std::int32_t, Wifi = 0, Cellular = 1, Other = 2);
   };
   struct AdContext {  // the summary panel, or the full one
-    YUL_IM_VALUES(std::int32_t, Banner, Interstitial);
+    YUL_IM_VALUES(std::int32_t, Banner = 0, Interstitial = 1);
   };
 
   // How tags name an ad, also one that is gone or couldn't be read to its end.

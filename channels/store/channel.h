@@ -15,11 +15,11 @@ namespace kmx::channels::data {
 class Channel {
  public:
   struct Status {
-    YUL_IM_VALUES(std::int32_t, Created, Pending, Failed, Remote);
+    YUL_IM_VALUES(std::int32_t, Created = 0, Pending = 1, Failed = 2, Remote = 3);
   };
   struct Error {  // the latest, of whatever was done with the channel
-    YUL_IM_VALUES(std::int32_t, NetworkFailure, ImageTooLarge, ImageInvalidPath,
-                  AuthorizationFailure);
+    YUL_IM_VALUES(std::int32_t, NetworkFailure = 0, ImageTooLarge = 1, ImageInvalidPath = 2,
+                  AuthorizationFailure = 3);
   };
 
   struct Fields {

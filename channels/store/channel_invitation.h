@@ -11,7 +11,7 @@ namespace kmx::data {
 // An invitation to read a channel, which came or went in a chat.
 struct ChannelInvitation {
   struct Status {
-    YUL_IM_VALUES(std::int32_t, Pending, Accepted, FailedToSubscribe);
+    YUL_IM_VALUES(std::int32_t, Pending = 0, Accepted = 1, FailedToSubscribe = 2);
   };
   struct StatusChange {
     void toJson(JsonWriter& element) const;

@@ -7,8 +7,8 @@ namespace kmx::channels::data {
 // A channel that the service features in the user's country.
 struct FeaturedChannel {
   struct PromotedType {
-    YUL_IM_VALUES(std::int32_t, Art, Entertainment, Lifestyle, Science, Technology, Design, News,
-                  Funny, Sports, Food);
+    YUL_IM_VALUES(std::int32_t, Art = 0, Entertainment = 1, Lifestyle = 2, Science = 3,
+                  Technology = 4, Design = 5, News = 6, Funny = 7, Sports = 8, Food = 9);
   };
 
   static bool exists(MasterDb& db, const std::string& channelExternalId);

@@ -8,7 +8,7 @@ namespace kmx::channels::data {
 // hasn't read.
 struct ChannelNotification {
   struct Type {
-    YUL_IM_VALUES(std::int32_t, FavoriteChannelPost = 1, CommentOnPost, CommentOnComments);
+    YUL_IM_VALUES(std::int32_t, FavoriteChannelPost = 1, CommentOnPost = 2, CommentOnComments = 3);
   };
 
   struct Changes {

@@ -7,8 +7,8 @@ namespace kmx::channels::data {
 // A post of the user's that isn't published yet, or couldn't be.
 struct PendingPost {
   struct Error {
-    YUL_IM_VALUES(std::int32_t, NetworkFailure, ContentTooLarge, ImageTooLarge, ImageInvalidPath,
-                  UnknownChannelId, AuthorizationFailure);
+    YUL_IM_VALUES(std::int32_t, NetworkFailure = 0, ContentTooLarge = 1, ImageTooLarge = 2,
+                  ImageInvalidPath = 3, UnknownChannelId = 4, AuthorizationFailure = 5);
   };
   struct CropRect {
     std::uint32_t width, height, xOffset, yOffset;

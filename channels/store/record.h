@@ -52,9 +52,10 @@ struct invalid_nested_comment : virtual exception {
 
 // How the user came to a channel.
 struct ChannelJoinReason {
-  YUL_IM_VALUES(std::int32_t, unknown, nfc, barcode, channelPIN, socialInvitation, search,
-                promotedPost, promotedInvite, promotedChannel, featuredChannel, activeText,
-                pushedChannel, pushedInvitation, autoSubscribe);
+  YUL_IM_VALUES(std::int32_t, unknown = 0, nfc = 1, barcode = 2, channelPIN = 3,
+                socialInvitation = 4, search = 5, promotedPost = 6, promotedInvite = 7,
+                promotedChannel = 8, featuredChannel = 9, activeText = 10, pushedChannel = 11,
+                pushedInvitation = 12, autoSubscribe = 13);
 };
 
 // The URI of somebody who wrote a comment, as columns have it.

@@ -9,7 +9,8 @@ namespace kmx::channels::data {
 // How a channel of the user's did in some time.
 struct ChannelStats {
   struct TimeRange {
-    YUL_IM_VALUES(std::int32_t, AllTime, LastDay, LastWeek, Last4Weeks, LastMonth);
+    YUL_IM_VALUES(std::int32_t, AllTime = 0, LastDay = 1, LastWeek = 2, Last4Weeks = 3,
+                  LastMonth = 4);
   };
   struct JoinMethod {
     std::optional<std::uint64_t> percentage, count;

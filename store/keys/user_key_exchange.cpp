@@ -32,6 +32,12 @@ constexpr Sql baseSelect =
     " State, ExpectedMessage, IsObsolete, AttemptsMax, AttemptsRemaining, Timestamp, Version,"
     " CryptoPrefix, CryptoEncKey, CryptoHmacKey, CryptoNonce, CryptoProofKey from UserKeyExchanges";
 
+using State = UserKeyExchange::State;
+constexpr Sql isActive = " and State in (0, 1, 2)";
+static_assert(State::Initiated == 0 && State::Authenticate == 1 && State::Progressing == 2);
+constexpr Sql isFinished = " and State in (4, 5, 6, 7, 8, 9)";
+static_assert(State::Success == 4 && State::FailedCancelledRemote == 9);
+
 constexpr const char* keyKinds[] = {"public",  "private",    "remote",
                                     "signing", "encryption", "shared"};
 
@@ -132,7 +138,7 @@ void UserKeyExchange::prv_insert(std::vector<Update>& updates,
   markFinishedObsolete(*db_, changes, user.value());
   std::vector<UserKeyExchange> active;
   {
-    Query rows(*db_, baseSelect + " where UserId = @userId and State in (0, 1, 2)");
+    Query rows(*db_, baseSelect + " where UserId = @userId" + isActive);
     rows.bind("@userId", user.value());
     while (rows.next()) active.emplace_back(UserKeyExchange(*db_)).prv_read(rows);
   }
@@ -224,9 +230,8 @@ bool UserKeyExchange::loadMatching(const ListRequest& request,
 }
 
 bool UserKeyExchange::hasActiveOutbound(MasterDb& db, const User& peer) {
-  return Query(db,
-               "select 1 from UserKeyExchanges where UserId = @userId and IsInbound = 0"
-               " and State in (0, 1, 2)")
+  return Query(db, Sql("select 1 from UserKeyExchanges where UserId = @userId and IsInbound = 0") +
+                       isActive)
       .bind("@userId", peer.id)
       .next();
 }
@@ -234,14 +239,14 @@ bool UserKeyExchange::hasActiveOutbound(MasterDb& db, const User& peer) {
 namespace {
 
 // Writes the update to all exchanges that the first statement finds.
-void changeAll(MasterDb& db, const char* failure, Sql ids, Sql change,
+void changeAll(MasterDb& db, const char* failure, const SqlText& ids, Sql change,
                std::optional<std::int64_t> userId, const UserKeyExchange::Update& update,
                std::vector<UserKeyExchange::Update>& updates) {
   std::vector<UserKeyExchange::Update> changes;
   if (succeeds(className, failure, [&] {
         db::Transaction transaction(db);
         {
-          Query rows(db, userId ? ids + " and UserId = @userId" : SqlText(ids));
+          Query rows(db, userId ? ids + " and UserId = @userId" : ids);
           if (userId) rows.bind("@userId", *userId);
           while (rows.next()) rows >> changes.emplace_back(update).id;
         }
@@ -257,8 +262,7 @@ void changeAll(MasterDb& db, const char* failure, Sql ids, Sql change,
 void UserKeyExchange::markFinishedObsolete(MasterDb& db, std::vector<Update>& updates,
                                            std::optional<std::int64_t> userId) {
   changeAll(db, ": Failed to mark Successful key exchanges as obsolete: ",
-            "select UserKeyExchangeId from UserKeyExchanges where State in (4, 5, 6, 7, 8, 9)"
-            " and IsObsolete = 0",
+            Sql("select UserKeyExchangeId from UserKeyExchanges where IsObsolete = 0") + isFinished,
             "update UserKeyExchanges set IsObsolete = 1 where UserKeyExchangeId = @id", userId,
             {.isObsolete = true}, updates);
 }
@@ -266,7 +270,7 @@ void UserKeyExchange::markFinishedObsolete(MasterDb& db, std::vector<Update>& up
 void UserKeyExchange::cancelAllActive(MasterDb& db, std::vector<Update>& updates,
                                       std::optional<std::int64_t> userId) {
   changeAll(db, ": Failed to cancel all active key exchanges: ",
-            "select UserKeyExchangeId from UserKeyExchanges where State in (0, 1, 2)",
+            Sql("select UserKeyExchangeId from UserKeyExchanges where true") + isActive,
             "update UserKeyExchanges set State = 8, ExpectedMessage = null"
             " where UserKeyExchangeId = @id",
             userId, {.state = State::FailedCancelledLocal}, updates);

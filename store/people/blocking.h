@@ -7,9 +7,10 @@ namespace kmx::data {
 // What of a user the local user doesn't want to see or hear.
 struct UserBlockedItem {
   struct Type {
-    YUL_IM_VALUES(std::int32_t, All, ContactInvitation, NowPlaying, RecentUpdateDisplayName,
-                  RecentUpdatePersonalMessage, RecentUpdateAvatar, RecentUpdateApp, IncomingMessage,
-                  OutgoingMessage);
+    YUL_IM_VALUES(std::int32_t, All = 0, ContactInvitation = 1, NowPlaying = 2,
+                  RecentUpdateDisplayName = 3, RecentUpdatePersonalMessage = 4,
+                  RecentUpdateAvatar = 5, RecentUpdateApp = 6, IncomingMessage = 7,
+                  OutgoingMessage = 8);
   };
 
   UserBlockedItem(UserUri user, Type::type type, std::optional<AppUri> app = std::nullopt)

@@ -7,8 +7,8 @@ namespace kmx::data {
 // The queue of changes to the contact list that the server has yet to hear, oldest first.
 struct ContactListRequest {
   struct Type {
-    YUL_IM_VALUES(std::int32_t, Add, Update, Move, Remove, RemoveOnce, Restore, Version,
-                  TransactionLog);
+    YUL_IM_VALUES(std::int32_t, Add = 0, Update = 1, Move = 2, Remove = 3, RemoveOnce = 4,
+                  Restore = 5, Version = 6, TransactionLog = 7);
   };
 
   // These belong to the change itself and throw outside a transaction.

@@ -7,11 +7,11 @@ namespace kmx::data {
 // An invitation to become a contact, sent or received.
 struct Invitation {
   struct Direction {
-    YUL_IM_VALUES(std::int32_t, Outbound, Inbound);
+    YUL_IM_VALUES(std::int32_t, Outbound = 0, Inbound = 1);
   };
   struct Status {
     // Cached: made ahead, for whoever will answer it (an NFC tag, a link in a mail).
-    YUL_IM_VALUES(std::int32_t, New, Accepted, BadPassword, Rejected, Cached);
+    YUL_IM_VALUES(std::int32_t, New = 0, Accepted = 1, BadPassword = 2, Rejected = 3, Cached = 4);
   };
   struct Method {
     YUL_IM_VALUES(std::int32_t, Pin = 1, Barcode = 2, Email = 3, Nfc = 4);

@@ -44,7 +44,7 @@ struct Globals {
 // The organisation that the local user belongs to.
 struct OrgInfo {
   struct BusState {
-    YUL_IM_VALUES(std::int32_t, Synced, SetNeeded, RemoveNeeded);
+    YUL_IM_VALUES(std::int32_t, Synced = 0, SetNeeded = 1, RemoveNeeded = 2);
   };
   struct Update {
     std::optional<std::string> orgId = {};
@@ -173,8 +173,8 @@ struct UpgradeRequest {
 // The backup of chats.
 struct DataBackup {
   struct Error {
-    YUL_IM_VALUES(std::int32_t, AccessDenied, DirectoryNotFound, InsufficientDiskSpace,
-                  GeneralFailure, PathMissing);
+    YUL_IM_VALUES(std::int32_t, AccessDenied = 0, DirectoryNotFound = 1, InsufficientDiskSpace = 2,
+                  GeneralFailure = 3, PathMissing = 4);
   };
   struct Changes {
     std::optional<std::string> path = {};
@@ -200,7 +200,7 @@ struct DataBackup {
 class VirtualGoodsUpdates {
  public:
   struct ContentType {
-    YUL_IM_VALUES(std::int32_t, ShopFront, Attachments);
+    YUL_IM_VALUES(std::int32_t, ShopFront = 0, Attachments = 1);
   };
   struct Changes {
     std::optional<std::uint32_t> minCheckInterval = {};

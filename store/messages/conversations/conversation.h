@@ -24,11 +24,11 @@ class Conversation {
     enum type { ContactChat = 1, Conference = 2, ChannelChat = 3 };
   };
   struct PrivateState {
-    YUL_IM_VALUES(std::int32_t, Requested, Established, Stopped);
+    YUL_IM_VALUES(std::int32_t, Requested = 0, Established = 1, Stopped = 2);
   };
   struct PrivateStopReason {
-    YUL_IM_VALUES(std::int32_t, Unknown, Cancelled, LocalEnded, NoResponse, Busy, Declined,
-                  RemoteEnded, Inactivity, Expired);
+    YUL_IM_VALUES(std::int32_t, Unknown = 0, Cancelled = 1, LocalEnded = 2, NoResponse = 3,
+                  Busy = 4, Declined = 5, RemoteEnded = 6, Inactivity = 7, Expired = 8);
   };
 
   // Errors that callers tell apart from other database errors.

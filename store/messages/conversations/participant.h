@@ -9,7 +9,7 @@ class Conversation;
 // A user's membership in a conversation; the local user has one too.
 struct Participant {
   struct State {
-    YUL_IM_VALUES(std::int32_t, Active, Restricted, KeyExchange, Left);
+    YUL_IM_VALUES(std::int32_t, Active = 0, Restricted = 1, KeyExchange = 2, Left = 3);
   };
 
   // Finds or makes the user's entry and gives it the state. Throws db_error when there are too

@@ -8,15 +8,15 @@ namespace kmx::data {
 // One with a feed id can be liked: a contact's by the user, the user's by contacts.
 struct RecentUpdate {
   struct Type {
-    YUL_IM_VALUES(std::int32_t, NewContact, DisplayName, PersonalMessage, NowPlayingMessage, Avatar,
-                  Protected);
+    YUL_IM_VALUES(std::int32_t, NewContact = 0, DisplayName = 1, PersonalMessage = 2,
+                  NowPlayingMessage = 3, Avatar = 4, Protected = 5);
   };
   struct ProtectedState {
-    YUL_IM_VALUES(std::int32_t, AllowedEnabled, AllowedDisabled, PreferredEnabled,
-                  PreferredDisabled, ArchivingEnabled, ArchivingDisabled);
+    YUL_IM_VALUES(std::int32_t, AllowedEnabled = 0, AllowedDisabled = 1, PreferredEnabled = 2,
+                  PreferredDisabled = 3, ArchivingEnabled = 4, ArchivingDisabled = 5);
   };
   struct Likeable {
-    YUL_IM_VALUES(std::int32_t, No, Local, Remote);
+    YUL_IM_VALUES(std::int32_t, No = 0, Local = 1, Remote = 2);
   };
 
   struct New {

@@ -7,7 +7,8 @@ namespace kmx::data {
 // A file or definition of stickers that is to be downloaded.
 struct StickerDownload {
   struct Type {
-    YUL_IM_VALUES(std::int32_t, StickerPackIcon, StickerIcon, StickerThumbnail, StickerPackJson);
+    YUL_IM_VALUES(std::int32_t, StickerPackIcon = 0, StickerIcon = 1, StickerThumbnail = 2,
+                  StickerPackJson = 3);
   };
 
   // Those whose last attempt lies the delay back; what failed least comes first.

@@ -87,7 +87,7 @@ struct LocalStickerPack {
 struct StickerPackNeeded {
   struct Reason {
     // For a message or the collection; to renew it; because the profile service lists it.
-    YUL_IM_VALUES(std::int32_t, Needed, Refresh, OwnedElsewhere);
+    YUL_IM_VALUES(std::int32_t, Needed = 0, Refresh = 1, OwnedElsewhere = 2);
   };
   struct New {
     std::string externalStickerPackId;

@@ -9,7 +9,7 @@ class StickerState {
  public:
   struct State {
     // To be compared with the service; packs to be fetched; nothing to do.
-    YUL_IM_VALUES(std::int32_t, Bus, Packs, None);
+    YUL_IM_VALUES(std::int32_t, Bus = 0, Packs = 1, None = 2);
   };
 
   explicit StickerState(MasterDb& db);

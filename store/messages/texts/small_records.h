@@ -11,11 +11,11 @@ namespace kmx::data {
 
 struct CallEvent {
   struct EventType {
-    YUL_IM_VALUES(std::int32_t, Ended, Disconnected, Missed, Busy, Unavailable, Cancelled, Declined,
-                  ConnectionError);
+    YUL_IM_VALUES(std::int32_t, Ended = 0, Disconnected = 1, Missed = 2, Busy = 3, Unavailable = 4,
+                  Cancelled = 5, Declined = 6, ConnectionError = 7);
   };
   struct CallType {
-    YUL_IM_VALUES(std::int32_t, Voice, Video);
+    YUL_IM_VALUES(std::int32_t, Voice = 0, Video = 1);
   };
 
   CallEvent(MasterDb& db, const Participant& participant, EventType::type eventType,
@@ -47,7 +47,7 @@ struct CallEvent {
 // A participant's wish to bring somebody into a conference.
 struct ConfInviteRequest {
   struct State {
-    YUL_IM_VALUES(std::int32_t, Pending, Accepted, Denied);
+    YUL_IM_VALUES(std::int32_t, Pending = 0, Accepted = 1, Denied = 2);
   };
 
   ConfInviteRequest(MasterDb& db, std::int64_t id);

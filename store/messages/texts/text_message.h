@@ -14,19 +14,21 @@ namespace kmx::data {
 class TextMessage {
  public:
   struct Type {
-    YUL_IM_VALUES(std::int32_t, Text, Ping, Broadcast, FileTransfer, PictureTransfer, ConfWeJoined,
-                  ConfUserJoined = 7, ConfUserLeft, ConfOutgoingInviteReq,
-                  ConfOutgoingInviteReqDenied, HighQualityPictureReq, ConfIncomingInviteReq,
-                  Location, ContactReInvite, CallEvent, ChannelInvitation, TextWithContext,
-                  ChannelParticipantLeft, Sticker, SharedAd, KeyExchange, ContactInvite,
-                  ProtectedMessageRejected, Expired, Shred);
+    YUL_IM_VALUES(std::int32_t, Text = 0, Ping = 1, Broadcast = 2, FileTransfer = 3,
+                  PictureTransfer = 4, ConfWeJoined = 5, ConfUserJoined = 7, ConfUserLeft = 8,
+                  ConfOutgoingInviteReq = 9, ConfOutgoingInviteReqDenied = 10,
+                  HighQualityPictureReq = 11, ConfIncomingInviteReq = 12, Location = 13,
+                  ContactReInvite = 14, CallEvent = 15, ChannelInvitation = 16,
+                  TextWithContext = 17, ChannelParticipantLeft = 18, Sticker = 19, SharedAd = 20,
+                  KeyExchange = 21, ContactInvite = 22, ProtectedMessageRejected = 23, Expired = 24,
+                  Shred = 25);
   };
   struct State {
-    YUL_IM_VALUES(std::int32_t, Pending, Failed, Sending, Sent, Delivered, Read, PendingAddress,
-                  PendingKeyExchange);
+    YUL_IM_VALUES(std::int32_t, Pending = 0, Failed = 1, Sending = 2, Sent = 3, Delivered = 4,
+                  Read = 5, PendingAddress = 6, PendingKeyExchange = 7);
   };
   struct RecallState {
-    YUL_IM_VALUES(std::int32_t, Pending, Failed, Recalled);
+    YUL_IM_VALUES(std::int32_t, Pending = 0, Failed = 1, Recalled = 2);
   };
   enum Flag : std::uint32_t {
     Inbound = 1,

@@ -17,6 +17,11 @@ namespace {
 
 constexpr std::string_view className = "kmx::data::TextMessage";
 
+constexpr Sql isSentAgain = " and TM.Type in (0, 1, 13, 17, 19, 20)";
+using Type = TextMessage::Type;
+static_assert(Type::Text == 0 && Type::Ping == 1 && Type::Location == 13 &&
+              Type::TextWithContext == 17 && Type::Sticker == 19 && Type::SharedAd == 20);
+
 }  // namespace
 
 void TextMessage::prv_load(Query& rows, std::vector<TextMessage>& messages) {
@@ -76,7 +81,8 @@ bool TextMessage::loadForResend(MasterDb& db, State::type state, std::vector<Tex
     Query rows(db, baseSelect +
                        " where TM.TextMessageId in (select RS.TextMessageId from RecipientStates RS"
                        " where RS.State = @state and RS.State != 5)"
-                       " and not (TM.Flags & 3) and TM.Type in (0, 1, 13, 17, 19, 20)"
+                       " and not (TM.Flags & 3)" +
+                       isSentAgain +
                        " and TM.RecallState is null"
                        " and (@convId is null or TM.ConversationId = @convId)"
                        " order by TM.TextMessageId");

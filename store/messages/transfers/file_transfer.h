@@ -9,13 +9,15 @@ namespace kmx::data {
 // A file on its way from or to a user.
 struct FileTransfer {
   struct State {
-    YUL_IM_VALUES(std::int32_t, Offered, Progressing, Aborted, Done);
+    YUL_IM_VALUES(std::int32_t, Offered = 0, Progressing = 1, Aborted = 2, Done = 3);
   };
   struct AbortReason {
-    YUL_IM_VALUES(std::int32_t, GeneralFailure, LocalUnsupported, RemoteUnsupported, Declined,
-                  LocalCancel, RemoteCancel, Expired, TooLarge, WriteError, FileNotFound,
-                  AccessDenied, ReadError, Timeout, RemoteInterrupted, TooMany, ConversationEnded,
-                  RemoteIdentityChanged, TooManyMessages, CloudServerError, InsufficientMemory);
+    YUL_IM_VALUES(std::int32_t, GeneralFailure = 0, LocalUnsupported = 1, RemoteUnsupported = 2,
+                  Declined = 3, LocalCancel = 4, RemoteCancel = 5, Expired = 6, TooLarge = 7,
+                  WriteError = 8, FileNotFound = 9, AccessDenied = 10, ReadError = 11, Timeout = 12,
+                  RemoteInterrupted = 13, TooMany = 14, ConversationEnded = 15,
+                  RemoteIdentityChanged = 16, TooManyMessages = 17, CloudServerError = 18,
+                  InsufficientMemory = 19);
   };
 
   struct New {
