@@ -270,7 +270,7 @@ void UserKeyExchange::markFinishedObsolete(MasterDb& db, std::vector<Update>& up
 void UserKeyExchange::cancelAllActive(MasterDb& db, std::vector<Update>& updates,
                                       std::optional<std::int64_t> userId) {
   changeAll(db, ": Failed to cancel all active key exchanges: ",
-            Sql("select UserKeyExchangeId from UserKeyExchanges where true") + isActive,
+            Sql("select UserKeyExchangeId from UserKeyExchanges where 1") + isActive,
             "update UserKeyExchanges set State = 8, ExpectedMessage = null"
             " where UserKeyExchangeId = @id",
             userId, {.state = State::FailedCancelledLocal}, updates);
