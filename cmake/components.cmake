@@ -82,7 +82,11 @@ function(add_testing)
   add_library(testing STATIC ${support})
   target_link_libraries(testing PUBLIC host_cpp server GTest::gmock
     PRIVATE JPEG::JPEG PNG::PNG GIF::GIF TIFF::TIFF)
-  add_dependencies(testing kmxrelay kmxhost kmxhost_java)
+  add_dependencies(testing kmxrelay kmxhost kmxhost_java device)
+  add_library(device MODULE ${CMAKE_SOURCE_DIR}/testing/device/device.c)
+  set_target_properties(device PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
+  target_compile_options(device PRIVATE -fno-sanitize=all)  # it is there before their runtime
+  target_link_options(device PRIVATE -fno-sanitize=all)
   add_library(testing_main OBJECT ${CMAKE_SOURCE_DIR}/testing/main.cpp)
   target_link_libraries(testing_main PRIVATE GTest::gmock)
 endfunction()

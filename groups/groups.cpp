@@ -108,6 +108,7 @@ void Groups::onKgxdDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
 }
 
 void Groups::onTransportConnected(bool connected) { engine_->core.onTransportConnected(connected); }
+void Groups::onTimeJumped() { engine_->core.onTimeJumped(); }
 
 void Groups::handleInboundYulIm(const yul::hvx::Endpoint& from, std::string_view frame) {
   YUL_LOG(6) << coreLogName << "::handleInboundYulIm";

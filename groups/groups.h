@@ -104,6 +104,7 @@ class Groups {
   void onKgxkDeliveryInfo(const yul::hvx::DeliveryInfo& info);
   void onKgxdDeliveryInfo(const yul::hvx::DeliveryInfo& info);
   void onTransportConnected(bool connected);
+  void onTimeJumped();
 
   // Its messages among those of the core.
   void handleInboundYulIm(const yul::hvx::Endpoint& from, std::string_view frame);

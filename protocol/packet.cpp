@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "protocol/bits.h"
+#include "runtime/io/clock.h"
 #include "runtime/log/log.h"
 
 namespace yul::yul_im {
@@ -15,7 +16,7 @@ constexpr const char* kAddressType = "urn:kmx:mpop";
 
 std::int64_t nowInWholeSeconds() {
   using namespace std::chrono;
-  return milliseconds(floor<seconds>(system_clock::now()).time_since_epoch()).count();
+  return milliseconds(floor<seconds>(io::WallClock::now())).count();
 }
 
 // The size of a read receipt in its old form, which has its conversation behind the frame; 0 when

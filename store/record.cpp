@@ -1,17 +1,13 @@
 #include "store/record.h"
 
-#include <chrono>
-
+#include "runtime/io/clock.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "security/kp_crypto.h"
 
 namespace kmx::data {
 
-std::int64_t nowInMilliseconds() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-}
+std::int64_t nowInMilliseconds() { return yul::io::WallClock::now().count(); }
 
 std::int64_t now() { return nowInMilliseconds() / 1000; }
 

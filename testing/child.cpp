@@ -30,6 +30,14 @@ std::vector<char*> pointers(std::vector<std::string>& texts) {
 
 }  // namespace
 
+std::string findBuilt(const std::string& name) {
+  const auto own = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  for (const auto& build : {own, own.parent_path()}) {  // benchmarks lie one folder deeper
+    if (is_regular_file(build / name)) return build / name;
+  }
+  return name;
+}
+
 Child::Child(const std::function<int()>& function) : pid_(fork()) {
   if (pid_) return;
   int status = 1;
@@ -43,10 +51,7 @@ Child::Child(const std::function<int()>& function) : pid_(fork()) {
 
 // Without a fork, whose copy could wait for ever for a lock of another thread.
 Child::Child(std::vector<std::string> command, const Surroundings& surroundings) {
-  const auto own = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-  for (const auto& build : {own, own.parent_path()}) {  // benchmarks lie one folder deeper
-    if (is_regular_file(build / command[0])) command[0] = build / command[0];
-  }
+  command[0] = findBuilt(command[0]);
   std::vector<std::string> variables;
   for (const auto& [name, value] : surroundings.environment)
     variables.push_back(name + '=' + value);

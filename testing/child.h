@@ -9,6 +9,9 @@
 
 namespace testing_support {
 
+// A program or library of this build; of the machine when there is none.
+std::string findBuilt(const std::string& name);
+
 // Another process, killed at the latest when this object ends.
 class Child {
  public:

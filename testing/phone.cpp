@@ -1,9 +1,11 @@
 #include "testing/phone.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sqlite3.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <iostream>
@@ -112,9 +114,41 @@ void Phone::prv_launch() {
   auto environment = options.environment;
   environment.emplace("KMX_PLATFORM_CONFIG", home_ / "platform.cfg");
   environment.emplace("KMX_DATABASE_KEY", options.databaseKey);
+  if (hasDevice_) {
+    prv_writeDevice();
+    environment.emplace("KMX_DEVICE", home_ / "device");
+    environment.emplace("LD_PRELOAD", findBuilt("libdevice.so"));
+  }
   ready_ = false;
   keepLast(lastLines_, "starts", 40);
   process_ = std::make_unique<HostProcess>(home_, environment, arguments);
+}
+
+void Phone::setClock(std::chrono::seconds ahead) {
+  ahead_ = ahead;
+  prv_writeDevice();
+}
+
+void Phone::sleep(std::chrono::seconds time) {
+  slept_ += time;
+  prv_writeDevice();
+}
+
+void Phone::fillDisk(bool isFull) {
+  isDiskFull_ = isFull;
+  prv_writeDevice();
+}
+
+// As testing/device/device.c reads it; in place, since a running core looks at it.
+void Phone::prv_writeDevice() {
+  if (process_ && !hasDevice_)
+    throw std::logic_error(displayName + " runs on this machine as it is");
+  hasDevice_ = true;
+  const std::int64_t state[] = {(ahead_ + slept_).count(), slept_.count(), isDiskFull_};
+  const auto file = ::open((home_ / "device").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600);
+  const bool written = ::write(file, state, sizeof state) == sizeof state;
+  ::close(file);
+  if (!written) throw std::runtime_error("can't change " + displayName + "'s device");
 }
 
 void Phone::prv_awaitReady() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <optional>
 
@@ -48,6 +49,13 @@ class Phone : public Screen, public server::Account {
 
   // Waits until the core has dealt with all that it was told by any screen.
   void settle();
+  // The clock of the day goes wrong; the device sleeps, and what was due meanwhile the core does
+  // when something wakes it; the disk is full. A phone that starts before the first of these calls
+  // can't have them until its next start.
+  void setClock(std::chrono::seconds ahead);
+  void sleep(std::chrono::seconds time);
+  void fillDisk(bool isFull = true);
+
   // Has the core make the requests to servers that are due.
   void pass() { say(R"({"windowState":{"state":"Visible"}})"); }
 
@@ -65,6 +73,7 @@ class Phone : public Screen, public server::Account {
   friend class Screen;
   friend class World;
   void prv_launch();
+  void prv_writeDevice();
   void prv_awaitReady();
   void prv_say(const std::string& line);
   bool prv_hear(std::chrono::steady_clock::time_point deadline);  // one line; false without one
@@ -77,6 +86,9 @@ class Phone : public Screen, public server::Account {
   std::unique_ptr<HostProcess> process_;
   bool ready_ = false;
   unsigned cookies_ = 0;
+  std::chrono::seconds ahead_{}, slept_{};
+  bool isDiskFull_ = false;
+  bool hasDevice_ = false;             // of its own
   std::deque<std::string> lastLines_;  // said and heard
 };
 

@@ -9,7 +9,7 @@ using namespace std::chrono_literals;
 RelayDevice::RelayDevice(const std::filesystem::path& folder, const std::string& pin,
                          Transport::Consumers consumers, const Options& limits)
     : settings(setPlatform(folder, {{"relay.socket", socket(folder)}, {"transport.pin", pin}})),
-      transport(loop, profile, std::move(consumers), limits, limits) {}
+      transport(loop, profile, std::move(consumers), limits, limits, folder) {}
 
 RelayDevice::Transport::SendResult::type RelayDevice::send(std::uint32_t id, std::string_view data,
                                                            std::vector<std::string> pins,

@@ -3,12 +3,14 @@
 #include <ctime>
 #include <stdexcept>
 
+#include "runtime/io/clock.h"
+
 namespace kmx::channels {
 
 using namespace std::chrono;
 
 year_month_day today() {
-  const std::time_t now = std::time(nullptr);
+  const std::time_t now = std::chrono::floor<seconds>(yul::io::WallClock::now()).count();
   std::tm local{};
   localtime_r(&now, &local);
   return year(local.tm_year + 1900) / (local.tm_mon + 1) / local.tm_mday;

@@ -10,6 +10,7 @@
 #include "channels/store/stats.h"
 #include "protocol/uri.h"
 #include "runtime/http/request_options.h"
+#include "runtime/io/clock.h"
 #include "services/identity/token_manager.h"
 
 namespace yul::http {
@@ -95,7 +96,7 @@ class ChannelsClient {
   void refreshDeviceDescriptor();             // the profile has changed
 
  private:
-  using Clock = std::chrono::steady_clock;
+  using Clock = yul::io::Clock;
 
   bool prv_send(const Request& request, bool mayRetry);
   void prv_trackUrlPrefix(const std::string& url, const yul::http::Response& response);

@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 
+#include "runtime/io/clock.h"
 #include "services/routing/zdrs_location.h"
 
 namespace yul::io {
@@ -61,7 +62,7 @@ class LocationReporter {
   yul::io::AsyncLoop& loop_;
   const Options options_;
   const PollingChanged pollingChanged_;
-  std::chrono::steady_clock::time_point nextReportTime_ = std::chrono::steady_clock::now();
+  yul::io::Clock::time_point nextReportTime_ = yul::io::Clock::now();
   std::optional<core::ZdrsLocation> lastKnown_, lastReported_, pending_;
   std::shared_ptr<yul::io::TimerTask> timer_;
 };

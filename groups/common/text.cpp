@@ -1,11 +1,11 @@
 #include "groups/common/text.h"
 
 #include <algorithm>
-#include <chrono>
 #include <ostream>
 #include <sstream>
 
 #include "protocol/bits.h"
+#include "runtime/io/clock.h"
 #include "runtime/log/log.h"
 #include "runtime/text/utf.h"
 
@@ -31,10 +31,8 @@ constexpr const char* foldedLatin[] = {"a", "a", "a", "a", "a", "a", "æ", "c", 
 
 }  // namespace
 
-std::uint64_t nowMs() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-}
+std::uint64_t nowMs() { return yul::io::WallClock::now().count(); }
+std::uint64_t certainNowMs() { return yul::io::WallClock::certain().count(); }
 
 std::string toSecondsString(std::int64_t milliseconds) {
   return std::to_string(milliseconds / 1000);

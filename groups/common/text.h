@@ -16,6 +16,7 @@ namespace kgx::utils {
 
 // Milliseconds since 1970 by the wall clock: the time of everything in groups.
 std::uint64_t nowMs();
+std::uint64_t certainNowMs();  // for what is thrown away by age; see yul::io::WallClock
 std::string toSecondsString(std::int64_t milliseconds);     // "1" for 1999
 std::uint64_t secondsStringToMs(std::string_view seconds);  // 0 for what is no number
 

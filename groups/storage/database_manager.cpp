@@ -295,7 +295,7 @@ bool DatabaseManager::getEarlyHello(const Pin& pin, std::uint32_t groupId) {
     createTable(groupId, tables::earlyHello);
     return false;
   }
-  deleteExpiredRecords(groupId, tables::earlyHello, utils::nowMs() - lifetime);
+  deleteExpiredRecords(groupId, tables::earlyHello, utils::certainNowMs() - lifetime);
   return hasRecord(groupId, tables::earlyHello, pin.text());
 }
 

@@ -215,9 +215,10 @@ TEST(GroupFiles, AreDeletedWhateverIsLogged) {
 
 struct Sender : PersistedConnection {
   Sender(yul::io::AsyncLoop& loop, PersistedInterface& store,
-         std::chrono::milliseconds ackedRetryTimeout = {})
+         std::chrono::milliseconds ackedRetryTimeout = {},
+         std::chrono::milliseconds unsentRetryTimeout = {})
       : PersistedConnection(loop, store, "KGXD",
-                            {.unsentRetryTimeout = {},
+                            {.unsentRetryTimeout = unsentRetryTimeout,
                              .sentRetryTimeout = 1min,
                              .ackedRetryTimeout = ackedRetryTimeout,
                              .timeToLive = 1000s,
@@ -255,6 +256,27 @@ struct Sender : PersistedConnection {
   std::vector<std::size_t> passes;
 };
 
+TEST_F(GroupStores, SendsWithAConnectionWhatWaitedForItOrForAWrongTime) {
+  yul::io::AsyncLoop loop;
+  Sender sender(loop, *db, {}, 2min);
+  sender.enable();
+  for (const char* state : {"LocalFail", "Sent", "Sent"}) sender.send(state);
+  db.run("update UnsentMessages set NextSendTime = NextSendTime + 31536000000 where MessageId = 3");
+  for (const bool connected : {true, true, false, true}) {
+    sender.setConnected(connected);
+    sender.resumeSending();
+  }
+  EXPECT_THAT(sender.passes, ElementsAre(2u));
+
+  // By itself, too, when the time comes.
+  db.run("update UnsentMessages set NextSendTime = 1");
+  sender.send("Sent");
+  loop.schedulePeriodic([&] { return sender.passes.size() < 2 ? void() : loop.stop(); }, "stop",
+                        10ms, false);
+  loop.run(20s);
+  EXPECT_THAT(sender.passes, ElementsAre(2u, 3u));
+}
+
 TEST_F(GroupStores, SendsAgainWhatIsDue) {
   const auto states = [&] { return db.column("select MessageId || State from UnsentMessages"); };
   yul::io::AsyncLoop loop;
@@ -264,10 +286,10 @@ TEST_F(GroupStores, SendsAgainWhatIsDue) {
   sender.send("Unheard");  // of no state at all
   usleep(2000);            // due means earlier than now
   sender.resumeSending();
-  sender.enabled = true;
+  sender.enable();
   sender.resumeSending();
   EXPECT_THAT(sender.passes, IsEmpty());
-  sender.connected = true;
+  sender.setConnected(true);
   sender.resumeSending();
   EXPECT_THAT(sender.passes, ElementsAre(5u));
   sender.resumeSending();  // instead of the timer

@@ -6,8 +6,8 @@
 namespace testing_support {
 namespace {
 
-// Members write and edit at random, while their messages come late, out of order and twice. The
-// environment variable KMX_SEED repeats a run's choices.
+// Members write and edit at random, while their messages come late, out of order and twice, and
+// one's clock jumps by a year and back. The environment variable KMX_SEED repeats a run's choices.
 struct GroupAgreement : GroupChatStory {
   struct Member {
     Phone& phone;
@@ -98,6 +98,7 @@ struct GroupAgreement : GroupChatStory {
 INSTANTIATE_TEST_SUITE_P(, GroupAgreement, GroupChatStory::kinds(), GroupChatStory::nameOf);
 
 TEST_P(GroupAgreement, AllEndWithTheSameMessagesAndTasks) try {
+  bob.setClock({});
   const Group team = meet({ann, bob, cat}, GetParam());
   Member members[] = {{ann, chatOf(ann, team), startList(ann, team, "Shop")},
                       {bob, chatOf(bob, team), seesList(bob, "Shop")},
@@ -111,6 +112,7 @@ TEST_P(GroupAgreement, AllEndWithTheSameMessagesAndTasks) try {
     awaitSent(absent);
     absent.stop();
     for (int i = 0; i < 14; ++i) {
+      bob.setClock(std::chrono::days(i / 5 == 1 ? 365 : 0));
       act(members[(away + 1 + draw(2)) % 3], "text " + std::to_string(++step));
       handOver(draw(4));
     }

@@ -64,6 +64,24 @@ TEST_P(GroupDelivery, WhatWasUnsentAtAKillGoesOutWhenItIsDue) {
   EXPECT_THAT(textsOn(bob, chatOf(bob, team)), ElementsAre("due"));
 }
 
+TEST_P(GroupDelivery, ARelayThatSaysLaterIsAskedAgainHoweverOften) {
+  const Group team = meet({ann, bob}, GetParam());
+  server.intercept([this](const server::Packet& packet) -> std::optional<server::Verdict> {
+    constexpr std::int32_t timeout = 6;
+    if (packet.from != ann.pin || packet.contentType != "KGXD") return {};
+    return server::Verdict{server::Fate::Refuse, timeout};
+  });
+  write(ann, chatOf(ann, team), "later");
+  eventually("it to be refused, and not to count as a try", [&] {
+    return rows(ann, "select State, SendRetryCounter from UnsentMessages") == Texts{"RemoteFail|0"};
+  });
+  ann.stop();
+  rows(ann, "update UnsentMessages set NextSendTime = 1");
+  server.behave();
+  ann.start();
+  gets(bob, "later");
+}
+
 TEST_P(GroupDelivery, WhatWasStoredButNotAppliedAtAKillIsAppliedAfterTheStart) {
   const Group team = meet({ann, bob}, GetParam());
   // Bob gets no further than storing it.

@@ -21,10 +21,12 @@ struct Transfers : PictureStory {
     got = seesPicture(bob, caption);
   }
   void expectItArrives() { EXPECT_TRUE(seesFullSize(bob, got) == seesFullSize(ann, own)); }
-  // As if its time had come, at the next start.
+  // As if its time had come, at the next start, after many attempts.
   static void retry(Phone& phone) {
     if (phone.isRunning()) phone.stop();
-    rows(phone, "update UnsentMessages set NextSendTime = 1");
+    rows(phone,
+         "update UnsentMessages set NextSendTime = 1,"
+         " SendRetryCounter = SendRetryCounter + 9 * (MessageType = 'CURL')");
     phone.start();
   }
   static std::size_t fileIdsOn(Phone& phone) {

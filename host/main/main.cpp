@@ -69,7 +69,7 @@ Main::Main(yul::io::AsyncLoop& loop, const ComponentOptions& options, Service& s
                                             [this] { transport_.ackQueuedMsgsAsNotSent(); })),
       emitter_(analytics(service), ui_),
       transport_(loop, store_.profile, prv_consumers(), options.limiter("YUL_IM"),
-                 options.limiter("CMIME")),
+                 options.limiter("CMIME"), dataDirectory_),
       sender_({.profile = store_.profile,
                .ids = store_.ids,
                .crypto = crypto_,

@@ -2,6 +2,7 @@
 #include "channels/messenger/chats/channel_chats.h"
 #include "host/main/main.h"
 #include "messaging/conversations/chats/private_chats.h"
+#include "messaging/conversations/removal/message_expiry.h"
 #include "messaging/conversations/texts/message_resending.h"
 #include "messaging/hvx_messenger/account/account_setup.h"
 #include "messaging/hvx_messenger/account/key_negotiation.h"
@@ -127,7 +128,12 @@ Transport::Consumers Main::prv_consumers() {
       .isPush = push::PushMessenger::isPushContentType,
       .push = [this](const std::string& id, const std::string& text) { push_.receive(id, text); },
       .doServerRequests = [this] { hvxMessenger_.setup->doServerRequests(); },
-      .connectivity = [this](bool connected) { groups_.onTransportConnected(connected); }};
+      .connectivity = [this](bool connected) { groups_.onTransportConnected(connected); },
+      .timeJumped =
+          [this] {
+            conversations_.expiry->scheduleMessageExpiry();
+            groups_.onTimeJumped();
+          }};
 }
 
 }  // namespace kmx::marlow

@@ -5,6 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "runtime/io/clock.h"
+
 namespace yul::io {
 class AsyncLoop;
 class TimerTask;
@@ -48,7 +50,7 @@ class MediaUpdater {
   const Options options_;
   std::optional<Media> media_;
   bool isPlaying_ = false;
-  std::chrono::steady_clock::time_point last_;
+  yul::io::Clock::time_point last_;
   std::shared_ptr<yul::io::TimerTask> timer_;
 };
 

@@ -136,11 +136,15 @@ struct Transport::Route {
 };
 
 Transport::Transport(yul::io::AsyncLoop& loop, const data::Profile& profile, Consumers consumers,
-                     RateLimiter::Options yulImOptions, RateLimiter::Options cmimeOptions)
+                     RateLimiter::Options yulImOptions, RateLimiter::Options cmimeOptions,
+                     const std::filesystem::path& directory)
     : loop_(loop),
       profile_(profile),
       consumers_(std::move(consumers)),
       thread_(::pthread_self()),
+      clock_(directory / "clock"),
+      held_(loop, directory,
+            [this](const auto& message, auto& type) { return prv_receive(message, type); }),
       cmime_(
           loop, [this](const auto& message) { return send(content_type::cmime, message); },
           std::move(cmimeOptions)),
@@ -318,8 +322,12 @@ void Transport::prv_receiveCallback(void* context, const marlow_transport_messag
                        {static_cast<const char*>(message->data), message->length},
                        static_cast<std::uint32_t>(message->timestamp)};
     YUL_LOG(7) << logName << ": Received " << in << " ts=" << in.timestamp;
+    if (self.clock_.onMessage(in.timestamp)) {
+      YUL_LOG(5) << logName << ": The time of day has jumped; ts=" << in.timestamp;
+      yul::guarded(logName, self.consumers_.timeJumped);
+    }
     self.pending_ = message;
-    const auto result = self.prv_receive(in, message->content_type);
+    const auto result = self.held_.receive(in, message->content_type);
     if (self.pending_) self.ackCurrentMessage(result);
   });
   self.pending_ = nullptr;

@@ -3,13 +3,16 @@
 #include <pthread.h>
 
 #include <exception>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "ports/relay/held_messages.h"
 #include "ports/relay/rate_limiter.h"
+#include "ports/relay/relay_clock.h"
 #include "runtime/io/event.h"
 
 struct marlow_transport_delivery_info;
@@ -46,11 +49,15 @@ class Transport {
     std::function<void()> doServerRequests = {};
     // The connection has come or gone, whatever the account may do.
     std::function<void(bool connected)> connectivity = {};
+    // The time of day has jumped: who waits for one has to look again.
+    std::function<void()> timeJumped = {};
   };
 
-  // Throws kmx::core::init_error when the library can't be used.
+  // The directory is for what it has to keep. Throws kmx::core::init_error when the library can't
+  // be used.
   Transport(yul::io::AsyncLoop& loop, const data::Profile& profile, Consumers consumers,
-            RateLimiter::Options yulImOptions, RateLimiter::Options cmimeOptions);
+            RateLimiter::Options yulImOptions, RateLimiter::Options cmimeOptions,
+            const std::filesystem::path& directory);
   ~Transport();
   Transport(const Transport&) = delete;
   Transport& operator=(const Transport&) = delete;
@@ -108,6 +115,8 @@ class Transport {
   const data::Profile& profile_;
   const Consumers consumers_;
   const pthread_t thread_;
+  yul::hvx::RelayClock clock_;
+  yul::hvx::HeldMessages held_;
   RateLimiter cmime_, yulIm_, kgxk_, kgxd_;
   const std::vector<Route> routes_;  // by content type
   int state_;

@@ -85,7 +85,8 @@ struct TransportFaults : testing::Test {
                             reports.push_back(line.str());
                           }},
             .doServerRequests = [] {},
-            .connectivity = [](bool) {}};
+            .connectivity = [](bool) {},
+            .timeJumped = [] {}};
   }
   void receive(const marlow_transport_message_in& message) {
     library.receive(library.context, &message);

@@ -60,7 +60,8 @@ struct Inbox {
         .push = [this](const std::string& id,
                        const std::string& data) { lines.push_back("push " + id + ": " + data); },
         .doServerRequests = [this] { lines.push_back("doServerRequests"); },
-        .connectivity = [this](bool up) { lines.push_back(up ? "up" : "down"); }};
+        .connectivity = [this](bool up) { lines.push_back(up ? "up" : "down"); },
+        .timeJumped = [] {}};
   }
   std::vector<std::string> take() { return std::exchange(lines, {}); }
 

@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <utility>
 
 #include "runtime/log/log.h"
@@ -12,6 +13,8 @@
 namespace yul::db {
 namespace detail {
 namespace {
+
+std::atomic<std::uint64_t> fullDisks;  // errors that they caused
 
 std::string makeWhat(const char* prefix, const std::string& text, const std::string& message,
                      int code) {
@@ -24,11 +27,18 @@ std::string makeWhat(const char* prefix, const std::string& text, const std::str
 }  // namespace
 }  // namespace detail
 
+sqlite_error::sqlite_error(int code) : code(code) {
+  detail::fullDisks += primaryCode() == SQLITE_FULL;
+}
+
 sqlite_error::sqlite_error(sqlite3* connection) {
   if (!connection) return;
   code = sqlite3_errcode(connection);
   message = sqlite3_errmsg(connection);
+  detail::fullDisks += primaryCode() == SQLITE_FULL;
 }
+
+std::uint64_t diskFullErrors() { return detail::fullDisks; }
 
 db_error::db_error() : std::runtime_error("yul::db::db_error") {}
 

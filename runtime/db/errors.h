@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <stdexcept>
 #include <string>
 
@@ -21,7 +22,7 @@ struct exception : virtual std::runtime_error {
 // What SQLite said.
 struct sqlite_error {
   sqlite_error() = default;
-  explicit sqlite_error(int code) : code(code) {}
+  explicit sqlite_error(int code);
   explicit sqlite_error(sqlite3* connection);  // its last failure; null: none
 
   int primaryCode() const { return code & 0xff; }
@@ -63,6 +64,10 @@ struct db_null_error : virtual db_error {  // NULL, read into a plain value
 struct db_value_error : virtual db_error {  // a value that its target can't hold
   explicit db_value_error(const std::string& text);
 };
+
+// How many errors a full disk has caused so far. Whoever hands work to others learns by it that
+// something wasn't stored, also where that was swallowed.
+std::uint64_t diskFullErrors();
 
 // SQLite found the file damaged.
 bool isCritical(int code);

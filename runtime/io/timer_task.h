@@ -6,9 +6,9 @@
 #include <iosfwd>
 #include <string>
 
-namespace yul::io {
+#include "runtime/io/clock.h"
 
-using Clock = std::chrono::steady_clock;
+namespace yul::io {
 
 // A named call that an AsyncLoop makes once or periodically. Held by shared pointer: the loop keeps
 // one while the task is queued.

@@ -4,12 +4,14 @@
 #include <cstdint>
 #include <string>
 
+#include "runtime/io/clock.h"
+
 namespace kmx::core {
 
 // Leaves a service alone for a while after it has failed too often in a row.
 class PauseAfterFailures {
  public:
-  using Clock = std::chrono::steady_clock;
+  using Clock = yul::io::Clock;
 
   PauseAfterFailures(const std::string& name, std::uint32_t failureLimit, Clock::duration waitTime)
       : logName_("kmx::core::RateLimiter[" + name + ']'),

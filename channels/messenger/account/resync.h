@@ -4,6 +4,7 @@
 #include <set>
 
 #include "channels/messenger/channel_messenger.h"
+#include "runtime/io/clock.h"
 #include "store/profile/states.h"
 
 namespace kmx::channels {
@@ -27,7 +28,7 @@ class Resync : public yul::Concern<ChannelMessenger> {
   void onMembershipChanged(const std::string& channelId);
 
  private:
-  using Clock = std::chrono::steady_clock;
+  using Clock = yul::io::Clock;
   struct List;
 
   bool prv_isDue(bool hasChannels) const;

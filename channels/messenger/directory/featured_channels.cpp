@@ -14,7 +14,7 @@ namespace kmx::channels {
 
 using data::ChannelPost;
 using data::FeaturedChannel;
-using std::chrono::steady_clock;
+using yul::io::Clock;
 
 std::string FeaturedChannels::prv_countryCode() const {
   const auto& country = core_.profile.countryCode();
@@ -86,7 +86,7 @@ void FeaturedChannels::listElementsFeaturedPost(const SendArgs& args, const Json
 
 void FeaturedChannels::requestFeaturedChannels(const SendArgs& args) {
   const bool isAnswered = sendCachedFeaturedChannels(args);
-  if (steady_clock::now() < expiry_) return;
+  if (Clock::now() < expiry_) return;
   YUL_LOG(6) << messengerName << ": Featured Channel cache expired. Fetching latest featured "
              << "channels";
   const auto onFailure = [=, this] {
@@ -97,7 +97,7 @@ void FeaturedChannels::requestFeaturedChannels(const SendArgs& args) {
   };
   const auto onResponse = [=, this](const Response& response) {
     if (!prv_onFeaturedChannelsResponse(response)) return onFailure();
-    expiry_ = steady_clock::now() + owner_.options.featuredMinCacheTime;
+    expiry_ = Clock::now() + owner_.options.featuredMinCacheTime;
     sendCachedFeaturedChannels(args);
     sendFeaturedPosts(args);
   };

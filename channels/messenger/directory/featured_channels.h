@@ -6,6 +6,7 @@
 #include "channels/messenger/channel_messenger.h"
 #include "channels/store/featured_channel.h"
 #include "channels/store/post.h"
+#include "runtime/io/clock.h"
 
 namespace kmx::channels {
 
@@ -34,7 +35,7 @@ class FeaturedChannels : public yul::Concern<ChannelMessenger> {
   void prv_addFeaturedPost(const yul::json::parser::Object& post, Latest& latest);
   void prv_publish(const Latest& latest);
 
-  std::optional<std::chrono::steady_clock::time_point> expiry_;  // once a list has been fetched
+  std::optional<yul::io::Clock::time_point> expiry_;  // once a list has been fetched
 };
 
 }  // namespace kmx::channels

@@ -31,7 +31,7 @@ void Recommendations::sendRecommendedChannels(const SendArgs& args) {
   }
   sendList(core_.ui, listAdd, list::channel, channels, args);
 
-  const auto now = std::chrono::steady_clock::now();
+  const auto now = yul::io::Clock::now();
   if (now < detailsExpiry_) return;
   bool areAllRequested = true;
   for (const auto& recommendation : recommendations) {

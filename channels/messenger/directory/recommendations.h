@@ -1,6 +1,7 @@
 #pragma once
 
 #include "channels/messenger/channel_messenger.h"
+#include "runtime/io/clock.h"
 
 namespace kmx::channels {
 
@@ -23,7 +24,7 @@ class Recommendations : public yul::Concern<ChannelMessenger> {
   void prv_onRecommendedChannelDetails(const std::string& channelId,
                                        const yul::http::Response& response);
 
-  std::chrono::steady_clock::time_point detailsExpiry_;
+  yul::io::Clock::time_point detailsExpiry_;
 };
 
 }  // namespace kmx::channels

@@ -81,7 +81,7 @@ bool ConversationManager::listConversations(std::uint32_t groupId,
   const auto count = labels.empty() ? rows.size() : core_.db.countConversationsInGroup(groupId);
   for (auto& row : rows) {
     conversations.push_back(prv_load(*group, std::move(row), count > 1 && group->isAdmin()));
-    if (expireFirst) expiry->deleteExpiredMessages(conversations.back(), utils::nowMs());
+    if (expireFirst) expiry->deleteExpiredMessages(conversations.back(), utils::certainNowMs());
   }
   return true;
 }

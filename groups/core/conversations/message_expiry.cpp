@@ -44,7 +44,7 @@ void MessageExpiry::prv_setTimer(milliseconds leastDelay) {
                << "Not setting a timer; no nextExpiry values found";
     return;
   }
-  const std::uint64_t now = utils::nowMs();
+  const std::uint64_t now = utils::certainNowMs();
   const milliseconds delay(std::clamp(*first->nextExpiry, now, now + longestWait) - now);
   timer_ = core_.loop.schedule([this] { prv_handleExpiryTimer(); }, "groupMessageExpiryTimer",
                                std::max(delay, leastDelay));
@@ -59,7 +59,7 @@ void MessageExpiry::prv_handleExpiryTimer() {
     YUL_LOG(5) << logName << operation << "No nextExpiry values found, cancelling timer.";
     return;
   }
-  const std::uint64_t now = utils::nowMs();
+  const std::uint64_t now = utils::certainNowMs();
   yul::guarded(logName, [&] {
     if (auto conversation = owner_.getConversation(due->groupId, due->name))
       return deleteExpiredMessages(*conversation, now);
@@ -80,7 +80,7 @@ void MessageExpiry::updateProtectedExpiry() {
   std::vector<Conversation> all;
   owner_.listAllConversations(all);
   for (auto& conversation : all) {
-    deleteExpiredMessages(conversation, utils::nowMs());
+    deleteExpiredMessages(conversation, utils::certainNowMs());
     conversation.recalculateNextExpiry();
   }
   scheduleExpiryTimer();
@@ -170,7 +170,7 @@ void MessageExpiry::prv_insertExpiredSystemMessage(const Conversation& conversat
                    << "::insertExpiredSystemMessage: " << yul::string::printed(pieces...);
   };
   const std::uint64_t latestOrderId = conversation.row().latestOrderId.value_or(0);
-  std::uint64_t orderId = std::max<std::uint64_t>(latestOrderId, 1), time = utils::nowMs();
+  std::uint64_t orderId = std::max<std::uint64_t>(latestOrderId, 1), time = utils::certainNowMs();
   std::optional<database::ChatRecord> lowest;
   try {
     lowest = core_.db.getLowestChatOrderRecord(conversation.id());

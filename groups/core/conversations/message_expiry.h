@@ -25,7 +25,8 @@ class MessageExpiry : public yul::Concern<ConversationManager> {
 
   // Works out and stores when its next message expires, and sets the timer.
   void updateNextExpiry(Conversation& conversation);
-  void deleteExpiredMessages(Conversation& conversation, std::uint64_t now);  // if that is due
+  // If that is due, by kgx::utils::certainNowMs().
+  void deleteExpiredMessages(Conversation& conversation, std::uint64_t now);
 
   // Forgets that pictures of the gallery were posted in it.
   void deletePhotosMessages(const Conversation& conversation, const database::PictureFilter& which);

@@ -52,17 +52,22 @@ std::array<database::PersistedConnection*, 4> Core::prv_senders() const {
 
 void Core::onTransportConnected(bool connected) {
   transportConnected_ = connected;
-  for (auto* sender : prv_senders()) sender->connected = connected;
+  for (auto* sender : prv_senders()) sender->setConnected(connected);
   prv_initialize();
   retryToSendUnackedMessages();
   auto& requests = *core_.syncSender.memberRequests;
   connected ? requests.startMembersRequests() : requests.stopMembersRequests();
 }
 
+void Core::onTimeJumped() {
+  core_.conversations.expiry->scheduleExpiryTimer();
+  for (auto* sender : prv_senders()) yul::guarded(logName, [&] { sender->resumeSending(); });
+}
+
 void Core::onProfileValidated() {
   YUL_LOG(5) << logName << ": profile validated";
   profileValidated_ = true;
-  for (auto* sender : prv_senders()) sender->enabled = true;
+  for (auto* sender : prv_senders()) sender->enable();
   prv_initialize();
   retryToSendUnackedMessages();
 }

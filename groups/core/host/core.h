@@ -44,6 +44,7 @@ class Core {
 
   // Sending begins when the relay is connected and the profile is complete, in either order.
   void onTransportConnected(bool connected);
+  void onTimeJumped();  // of day; see kmx::marlow::Transport
   void onProfileValidated();
   void processProfileUpdates(std::uint32_t changes);  // bits of ProfileChange
   void retryToSendUnackedMessages();

@@ -94,7 +94,7 @@ void GroupUpdateManager::prv_cleanUpdates(std::uint32_t groupId) {
   YUL_LOG(5) << logName << operation << "retrieved " << newest.size() << " updates.";
   core_.db.getGroupUpdates(groupId, {}, all);
   if (!core_.db.deleteExpiredRecords(groupId, tables::updates,
-                                     std::max(*oldest, utils::nowMs() - longestKept))) {
+                                     std::max(*oldest, utils::certainNowMs() - longestKept))) {
     YUL_LOG(3) << logName << operation << "Unable to remove old updates from database";
     return;
   }

@@ -225,9 +225,6 @@ void Manager::prv_handleErrors(std::uint32_t requestId, std::uint32_t status) {
   auto message = prv_getUnsentMessage(requestId);
   if (!message) {
     YUL_LOG(3) << logName << here << "no longer retrying request ID=" << requestId;
-  } else if (message->sendRetries > settings().maxSendRetries) {
-    YUL_LOG(3) << logName << here << "hit max retries, delete request ID=" << requestId;
-    prv_resetNextSendTimeFor(requestId);
   } else {
     message->state = unsent::remoteFail;
     prv_updateNextSendTime(*message, false);
@@ -281,11 +278,9 @@ std::optional<std::string> Manager::prv_findServerId(const UnsentMessage& messag
 }
 
 bool Manager::prv_mayRetry(const UnsentMessage& message) const {
-  const bool expired = message.expiry && *message.expiry < utils::nowMs();
-  if (!expired && message.sendRetries < settings().maxSendRetries) return true;
+  if (!message.expiry || *message.expiry >= utils::certainNowMs()) return true;
   YUL_LOG(3) << logName << retrying
-             << (expired ? "message has expired" : "max send retries reached")
-             << ", deleting message id=" << message.messageId;
+             << "message has expired, deleting message id=" << message.messageId;
   return false;
 }
 

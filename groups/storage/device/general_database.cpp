@@ -321,7 +321,7 @@ utils::PinSet GeneralDatabase::getQuestionableGroupMembers(std::uint32_t groupId
                "select Pin from QuestionableGroupMembers where GroupId = @id "
                "and (@before is null or Timestamp > 0 and Timestamp < @before)");
     rows.bind("@id", groupId);
-    rows.bind("@before", age ? std::optional(utils::nowMs() - age) : std::nullopt);
+    rows.bind("@before", age ? std::optional(utils::certainNowMs() - age) : std::nullopt);
     while (rows.next()) {
       std::string pin;
       rows >> pin;

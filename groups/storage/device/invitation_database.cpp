@@ -205,7 +205,7 @@ void InvitationDatabase::prv_list(std::vector<Invitation>& invitations, bool rem
     YUL_LOG(4) << logName << " Profile not ready";
     return;
   }
-  const std::uint64_t now = utils::nowMs();
+  const std::uint64_t now = utils::certainNowMs();
   bool anyExpired = false;
   Query rows(db_, selectInvitations +
                       (sent ? Sql(" where InviterPin = @pin") : Sql(" where InviterPin != @pin")));

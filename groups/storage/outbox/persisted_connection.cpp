@@ -1,6 +1,8 @@
 #include "groups/storage/outbox/persisted_connection.h"
 
+#include <algorithm>
 #include <ostream>
+#include <utility>
 
 #include "groups/common/text.h"
 #include "runtime/guarded.h"
@@ -11,8 +13,12 @@ namespace kgx::database {
 
 namespace {
 
-constexpr std::uint64_t remoteFailRetryTimeout = 600000;  // milliseconds
-constexpr std::chrono::seconds retryInterval{5};
+using std::chrono::milliseconds;
+constexpr milliseconds remoteFailRetryTimeout = std::chrono::minutes(10);
+constexpr milliseconds longestWait = std::chrono::days(1);
+constexpr milliseconds slack = std::chrono::days(1);  // by which the clock may have been ahead
+constexpr milliseconds retryInterval = std::chrono::seconds(5);
+constexpr auto pauseAfterFailure = std::chrono::minutes(10);
 
 }  // namespace
 
@@ -33,71 +39,105 @@ void PersistedConnection::prv_cancelRetry() {
 }
 
 bool PersistedConnection::isSendingAllowed(const std::optional<std::string>&) const {
-  return enabled;
+  return enabled_;
+}
+
+void PersistedConnection::setConnected(bool connected) {
+  const bool comes = connected && !connected_;
+  connected_ = connected;
+  if (!comes) return;
+  const auto longest = std::max({longestWait, settings_.unsentRetryTimeout,
+                                 settings_.sentRetryTimeout, settings_.ackedRetryTimeout});
+  const bool afterStart = !std::exchange(wasConnected_, true);
+  store_.bringForward(messageType_, afterStart, utils::certainNowMs() + (longest + slack).count());
+  initialised_ = false;
 }
 
 void PersistedConnection::resumeSending() {
   prv_cancelRetry();
-  if (!connected || !enabled) {
+  if (!connected_ || !enabled_) {
     YUL_LOG(6) << *this << "::resumeSending: not connected or not enabled";
     return;
   }
   if (!initialised_) {
     YUL_LOG(5) << *this << "::resumeSending: initializing next message details";
-    prv_loadNextSendTime();
     initialised_ = true;
+    prv_loadNextSendTime();
   }
   if (!nextSendTime_) {
     YUL_LOG(6) << *this << "::resumeSending: no messages to retry";
     return;
   }
-  if (const std::uint64_t now = utils::nowMs(); now < nextSendTime_) {
+  if (const std::uint64_t now = utils::certainNowMs(); now < nextSendTime_) {
     YUL_LOG(6) << *this << "::resumeSending: no retries until " << nextSendTime_ << " in "
                << nextSendTime_ - now << " ms";
-    return;
+    return prv_awaitNextSendTime();
   }
+  if (yul::io::Clock::now() < pauseEnd_) return prv_awaitNextSendTime();
+
   YUL_LOG(5) << *this << "::resumeSending: retrying ";
-  if (!pro_retry()) return;
-  prv_cancelRetry();  // of a pass within the pass
-  YUL_LOG(6) << *this << "::resumeSending: scheduling retry for " << retryInterval.count()
-             << " seconds from now";
-  retryTimer_ = loop_.schedule([this] { yul::guarded(*this, [this] { resumeSending(); }); },
-                               "PersistedConnection_retry", retryInterval);
+  const auto before = std::pair(awaitedMessageId_, nextSendTime_);
+  if (pro_retry()) YUL_LOG(6) << *this << "::resumeSending: more are due";
+  prv_cancelRetry();  // set within the pass
+  // A database that can't be written: the same messages would go out again and again.
+  if (before == std::pair(awaitedMessageId_, nextSendTime_))
+    pauseEnd_ = yul::io::Clock::now() + pauseAfterFailure;
+  prv_awaitNextSendTime();
 }
 
-std::uint64_t PersistedConnection::prv_calculateNextSendTime(const std::string& state,
+void PersistedConnection::prv_awaitNextSendTime() {
+  if (!connected_ || !enabled_ || !nextSendTime_) return;
+  const std::uint64_t now = utils::certainNowMs();
+  const auto pause = std::chrono::ceil<milliseconds>(pauseEnd_ - yul::io::Clock::now());
+  const std::uint64_t due = std::max(nextSendTime_, now + std::max(retryInterval, pause).count());
+  if (retryTimer_ && retryTime_ <= due) return;
+  prv_cancelRetry();
+  YUL_LOG(6) << *this << "::resumeSending: scheduling retry for " << (due - now) / 1000
+             << " seconds from now";
+  retryTime_ = due;
+  retryTimer_ = loop_.schedule([this] { yul::guarded(*this, [this] { resumeSending(); }); },
+                               "PersistedConnection_retry", milliseconds(due - now));
+}
+
+std::uint64_t PersistedConnection::prv_calculateNextSendTime(const UnsentMessage& message,
                                                              std::uint64_t now) const {
-  if (state == unsent::localFail || state == unsent::initial) {
-    return now + settings_.unsentRetryTimeout.count();
-  }
+  const auto in = [&](milliseconds shortest, milliseconds longest) {
+    const std::uint64_t born = message.expiry.value_or(now) - settings_.timeToLive.count();
+    const milliseconds age(now > born ? now - born : 0);
+    return now + std::max(shortest, std::min(age, longest)).count();
+  };
+  const std::string& state = message.state;
+  if (state == unsent::localFail || state == unsent::initial)
+    return in(settings_.unsentRetryTimeout, remoteFailRetryTimeout);
   if (state == unsent::sent || state == unsent::queued)
-    return now + settings_.sentRetryTimeout.count();
-  if (state == unsent::remoteFail) return now + remoteFailRetryTimeout;
+    return in(settings_.sentRetryTimeout, longestWait);
+  if (state == unsent::remoteFail) return in(remoteFailRetryTimeout, longestWait);
   if (state != unsent::acked) {
     YUL_LOG(2) << *this << "::prv_calculateNextSendTime: invalid message state";
     return 0;
   }
-  const std::uint64_t timeout = settings_.ackedRetryTimeout.count();
-  YUL_LOG(6) << *this << "::prv_calculateNextSendTime: " << (timeout ? "" : "no ")
+  const milliseconds timeout = settings_.ackedRetryTimeout;
+  YUL_LOG(6) << *this << "::prv_calculateNextSendTime: " << (timeout.count() ? "" : "no ")
              << "acked retry timeout configured";
-  return timeout ? now + timeout : 0;
+  return timeout.count() ? now + timeout.count() : 0;
 }
 
 void PersistedConnection::prv_loadNextSendTime() {
   nextSendTime_ = store_.getNextSendTime(messageType_, awaitedMessageId_);
+  if (initialised_) prv_awaitNextSendTime();
 }
 
 void PersistedConnection::prv_scheduleMessage(UnsentMessage& message) {
-  const std::uint64_t now = utils::nowMs();
+  const std::uint64_t now = utils::certainNowMs();
   if (!message.expiry) message.expiry = now + settings_.timeToLive.count();
-  message.nextSendTime = prv_calculateNextSendTime(message.state, now);
+  message.nextSendTime = prv_calculateNextSendTime(message, now);
   if (!message.nextSendTime) return;
   store_.addUnsentMessage(message);
   prv_loadNextSendTime();
 }
 
 void PersistedConnection::prv_updateNextSendTime(UnsentMessage& message, bool withData) {
-  message.nextSendTime = prv_calculateNextSendTime(message.state, utils::nowMs());
+  message.nextSendTime = prv_calculateNextSendTime(message, utils::certainNowMs());
   if (!message.nextSendTime) return prv_resetNextSendTimeFor(message.messageId);
   store_.updateUnsentMessage(message, withData);
   prv_loadNextSendTime();

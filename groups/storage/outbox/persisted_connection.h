@@ -9,6 +9,7 @@
 #include <string>
 
 #include "groups/storage/outbox/persisted_interface.h"
+#include "runtime/io/clock.h"
 
 namespace yul::io {
 class AsyncLoop;
@@ -19,10 +20,11 @@ namespace kgx::database {
 
 // The base of all senders that must not lose a message. It keeps the messages of one type in the
 // database, knows when the first of them is due again, and then has the sender retry, every five
-// seconds while more are due. Nothing is retried unless the sender is connected and enabled.
+// seconds while more are due. Nothing is retried unless the sender is connected and enabled. What
+// failed waits as long as it is old by then, so that it is tried ever more rarely until it expires.
 class PersistedConnection {
  public:
-  // How long until a message is sent again, by how far it has come.
+  // How long until a message is sent again, at least, by how far it has come.
   struct Settings {
     std::chrono::milliseconds unsentRetryTimeout;
     std::chrono::milliseconds sentRetryTimeout;
@@ -36,11 +38,11 @@ class PersistedConnection {
   PersistedConnection(const PersistedConnection&) = delete;
   PersistedConnection& operator=(const PersistedConnection&) = delete;
 
-  bool connected = false;
-  bool enabled = false;
+  // Either is followed by resumeSending(), once all senders know.
+  void setConnected(bool connected);
+  void enable() { enabled_ = true; }
 
-  // Retries what is due. To be called after every change of the two above, and now and then.
-  void resumeSending();
+  void resumeSending();  // retries what is due
 
   virtual bool isSendingAllowed(const std::optional<std::string>& subtype) const;
 
@@ -75,8 +77,9 @@ class PersistedConnection {
   bool prv_getUnsentMessageData(UnsentMessage& message);
 
  private:
-  std::uint64_t prv_calculateNextSendTime(const std::string& state, std::uint64_t now) const;
+  std::uint64_t prv_calculateNextSendTime(const UnsentMessage& message, std::uint64_t now) const;
   void prv_loadNextSendTime();
+  void prv_awaitNextSendTime();
   void prv_cancelRetry();
 
   friend std::ostream& operator<<(std::ostream& out, const PersistedConnection& connection);
@@ -87,10 +90,15 @@ class PersistedConnection {
   const Settings settings_;
   const NextMessageId nextMessageId_;
   std::uint32_t lastMessageId_ = 0;
-  bool initialised_ = false;  // the two below were read
+  bool connected_ = false;
+  bool enabled_ = false;
+  bool wasConnected_ = false;  // in this run
+  bool initialised_ = false;   // the two below were read
   std::uint32_t awaitedMessageId_ = 0;
   std::uint64_t nextSendTime_ = 0;  // of the awaited message; 0: there is none
   std::shared_ptr<yul::io::TimerTask> retryTimer_;
+  std::uint64_t retryTime_ = 0;  // for which it is set
+  yul::io::Clock::time_point pauseEnd_{};
 };
 
 }  // namespace kgx::database

@@ -109,10 +109,28 @@ void UnsentMessageStore::updateUnsentMessage(const UnsentMessage& message, bool 
            });
 }
 
+void UnsentMessageStore::bringForward(const std::string& type, bool afterStart,
+                                      std::uint64_t latest) {
+  succeeds(Failure(2, "::bringForward: "), [&] {
+    Query(db_,
+          "update UnsentMessages set NextSendTime = @now where MessageType = @type and "
+          "(State = @localFail or (@afterStart and State in (@initial, @queued)) "
+          "or NextSendTime > @latest)")
+        .bind("@now", utils::certainNowMs())
+        .bind("@type", type)
+        .bind("@localFail", unsent::localFail)
+        .bind("@afterStart", afterStart)
+        .bind("@initial", unsent::initial)
+        .bind("@queued", unsent::queued)
+        .bind("@latest", latest)
+        .run();
+  });
+}
+
 bool UnsentMessageStore::getRetryMessages(const std::string& type, Messages& due) {
   return orElse(false, Failure(2, "::getRetryMessages: "), [&] {
-    Query rows(db_, selectMessages + " and NextSendTime < @now order by +UnsentMessagesRowId");
-    rows.bind("@type", type).bind("@now", utils::nowMs());
+    Query rows(db_, selectMessages + " and NextSendTime <= @now order by +UnsentMessagesRowId");
+    rows.bind("@type", type).bind("@now", utils::certainNowMs());
     for (const std::size_t before = due.size(); rows.next();) {
       if (due.size() - before == maxDue) return true;
       succeeds(Failure(2, "::getRetryMessages: "), [&] { due.push_back(readMessage(rows)); });

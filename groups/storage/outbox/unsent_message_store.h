@@ -12,6 +12,7 @@ class UnsentMessageStore : public PersistedInterface {
 
   void addUnsentMessage(UnsentMessage& message) override;
   void updateUnsentMessage(const UnsentMessage& message, bool withData) override;
+  void bringForward(const std::string& type, bool afterStart, std::uint64_t latest) override;
   bool getRetryMessages(const std::string& type, Messages& due) override;
   void getUnsentMessages(const std::string& type, Messages& messages,
                          const std::optional<std::string>& subtype = {},

@@ -36,7 +36,7 @@ bool Admission::processJoin(const Pin& joiner, const std::string& groupName,
   constexpr auto& at = joining;
   YUL_LOG(5) << at << " (STAGE 3a) group=" << owner_.groupLogName(groupName) << " pin=" << joiner;
   auto invitation = owner_.sent->getGroupInvitationSent(message.invitationId, joiner, true);
-  const bool expired = invitation && invitation->hasExpired(utils::nowMs());
+  const bool expired = invitation && invitation->hasExpired(utils::certainNowMs());
   if (invitation) {
     YUL_LOG(6) << at << "Found " << *invitation;
     // Each confirmation tells the joiner whether he has guessed right.

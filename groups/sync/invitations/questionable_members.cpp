@@ -48,7 +48,7 @@ void InvitationManager::updateGroupMemberQuestionable(const std::string& uniqueN
                                      core::MembershipManager::RequestReason::Nack);
   }
   if (core_.db.isGroupMemberQuestionable(group->id(), member) == questionable) return;
-  core_.db.setGroupMemberQuestionable(group->id(), member, questionable, utils::nowMs());
+  core_.db.setGroupMemberQuestionable(group->id(), member, questionable, utils::certainNowMs());
   utils::PinSet only;
   only.add(member);
   for (const auto& changed : core_.groups.members->listGroupMembers(group->id(), &only))

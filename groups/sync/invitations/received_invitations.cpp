@@ -63,7 +63,7 @@ Outcome ReceivedInvitations::onInvitationReceived(std::string bytes, bool fromQR
   }
   YUL_LOG(5) << at << "(STAGE 2a) invId=" << message.invitationId << " group=" << hashedName
              << " from pin=" << message.inviterPin;
-  const std::uint64_t now = utils::nowMs();
+  const std::uint64_t now = utils::certainNowMs();
   if (message.expiry && *message.expiry <= now) {
     YUL_LOG(5) << at << "Received invitation has expired - aborting";
     return {0, Scan::InviteExpired};

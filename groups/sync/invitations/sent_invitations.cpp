@@ -262,7 +262,7 @@ std::optional<Invitation> SentInvitations::getGroupInvitationSent(std::uint16_t 
                  << " variantId=" << variant->variantId << ", inviteeUri= " << invitee;
       return variant;
     }
-    if (createVariant && !invitation->hasExpired(utils::nowMs()))
+    if (createVariant && !invitation->hasExpired(utils::certainNowMs()))
       return prv_makeVariant(std::move(*invitation), sender);
   }
   YUL_LOG(5) << at << "No GroupInvitation, matching invId=" << invitationId

@@ -54,7 +54,7 @@ bool InactiveMemberChecker::prv_isTimeForCheck(std::uint32_t groupId) {
                << (checkInProgress_ ? "inactive check in progress" : "inactive check disabled");
     return false;
   }
-  const auto now = std::chrono::steady_clock::now();
+  const auto now = yul::io::Clock::now();
   const auto [last, isFirst] = lastChecks_.try_emplace(groupId, now);
   if (!isFirst && now - last->second < options.checkInterval) {
     YUL_LOG(6) << logName << operation << "not time for check groupId=" << groupId;
@@ -68,7 +68,7 @@ bool InactiveMemberChecker::prv_isTimeForCheck(std::uint32_t groupId) {
 utils::PinSet InactiveMemberChecker::prv_longOffline(const utils::PinSet& members) const {
   utils::PinSet offline;
   if (!options.offlineThreshold.count()) return offline;
-  const std::uint64_t now = utils::nowMs();
+  const std::uint64_t now = utils::certainNowMs();
   for (const auto& member : members.pins()) {
     const std::uint64_t since = core_.db.getOutOfCoverageTime(member).value_or(0);
     if (since && since < now && std::chrono::milliseconds(now - since) > options.offlineThreshold)
@@ -162,7 +162,7 @@ void InactiveMemberChecker::memberReady(const data::Group& group, const Pin& mem
 }
 
 void InactiveMemberChecker::setOutOfCoverage(const Pin& member, bool outOfCoverage) {
-  core_.db.updateContactOutOfCoverage(member, outOfCoverage, utils::nowMs());
+  core_.db.updateContactOutOfCoverage(member, outOfCoverage, utils::certainNowMs());
 }
 
 bool InactiveMemberChecker::deleteInactiveGroupContact(std::uint32_t groupId,

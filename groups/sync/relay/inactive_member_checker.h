@@ -6,6 +6,7 @@
 
 #include "groups/common/pin_set.h"
 #include "groups/forward.h"
+#include "runtime/io/clock.h"
 
 namespace kgx::sync {
 
@@ -49,8 +50,8 @@ class InactiveMemberChecker {
   void prv_checkAdminStatus(const data::Group& group, const utils::PinSet& inactive);
 
   const Neighbours core_;
-  bool checkInProgress_ = false;  // a removal sends, too
-  std::map<std::uint32_t, std::chrono::steady_clock::time_point> lastChecks_;  // by group
+  bool checkInProgress_ = false;                                    // a removal sends, too
+  std::map<std::uint32_t, yul::io::Clock::time_point> lastChecks_;  // by group
 };
 
 }  // namespace kgx::sync

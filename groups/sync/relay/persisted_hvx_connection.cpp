@@ -64,7 +64,8 @@ PersistedHVXConnection::PersistedHVXConnection(Neighbours neighbours, Options op
 // Sending
 
 bool PersistedHVXConnection::isSendingAllowed(const std::optional<std::string>& subtype) const {
-  return enabled || (options.type == unsent::kgxk && subtype == unsent::nack);
+  return PersistedConnection::isSendingAllowed(subtype) ||
+         (options.type == unsent::kgxk && subtype == unsent::nack);
 }
 
 PersistedHVXConnection::SendResult::type PersistedHVXConnection::sendMessage(
@@ -94,7 +95,7 @@ PersistedHVXConnection::SendResult::type PersistedHVXConnection::sendMessage(
 // A new message, or a stored one under a new id.
 PersistedHVXConnection::SendResult::type PersistedHVXConnection::prv_sendMessage(Message& message,
                                                                                  bool queueOnly) {
-  if (message.expiry && *message.expiry < utils::nowMs()) {
+  if (message.expiry && *message.expiry < utils::certainNowMs()) {
     YUL_LOG(3) << *this << "::prv_sendMessage: message " << message.messageId
                << " will not be sent, message has expired";
     return SendResult::PermanentFailure;
@@ -180,7 +181,7 @@ bool PersistedHVXConnection::pro_retry() {
   options.relay.sendFromQueue();
   database::PersistedInterface::Messages due;
   const bool moreAreDue = prv_getRetryMessages(due);
-  const std::uint64_t now = utils::nowMs();
+  const std::uint64_t now = utils::certainNowMs();
   bool queueFull = false;
   for (auto& message : due) {
     if (!prv_prepareRetry(message, now)) {
@@ -320,6 +321,7 @@ void PersistedHVXConnection::prv_handleDeliveryInfoError(Error::type error,
                << "temporary network error for message id=" << message.messageId
                << " error=" << error << "; will retry later";
     message.state = error == Error::NotSent ? unsent::localFail : unsent::remoteFail;
+    if (message.sendRetries) --message.sendRetries;  // that was no try
     return prv_updateNextSendTime(message, false);
   }
   YUL_LOG(2) << *this << operation << "permanent network error for message id=" << message.messageId

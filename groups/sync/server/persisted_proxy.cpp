@@ -20,7 +20,7 @@ const char* contentOf(const UnsentMessage& message) {
 }
 
 bool hasExpired(const UnsentMessage& message) {
-  return message.expiry && *message.expiry < utils::nowMs();
+  return message.expiry && *message.expiry < utils::certainNowMs();
 }
 
 }  // namespace

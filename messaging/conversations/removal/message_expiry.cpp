@@ -15,6 +15,15 @@ namespace {
 constexpr std::uint32_t batchSize = 10;  // older messages at a time, between other events
 constexpr auto pauseAfterError = 10s;
 constexpr std::int64_t postponement = 3600;  // of a message that can't expire, in seconds
+constexpr std::chrono::seconds longestWait = std::chrono::days(30);  // then it looks again
+
+// Until a time in seconds since 1970, as far as that is certain; 0: it is due.
+std::chrono::seconds waitUntil(std::int64_t time) {
+  const auto now = yul::io::WallClock::certain();
+  const std::chrono::seconds latest = std::chrono::floor<std::chrono::seconds>(now) + longestWait;
+  const std::chrono::milliseconds end = std::min(std::chrono::seconds(time), latest);
+  return std::chrono::floor<std::chrono::seconds>(std::max(end - now, 0ms));
+}
 }  // namespace
 
 MessageExpiry::MessageExpiry(ConversationManager& owner,
@@ -40,14 +49,10 @@ void MessageExpiry::prv_schedule(std::chrono::milliseconds leastDelay) try {
     YUL_LOG(7) << owner_ << ": No messages waiting to expire. Not scheduling timer";
     return;
   }
-  const auto now = data::nowInMilliseconds();
-  const std::chrono::milliseconds left(std::clamp<std::int64_t>(next->time, 0, INT32_MAX) * 1000 -
-                                       now);
-  const auto delay =
-      std::max(left > 0ms ? std::chrono::floor<std::chrono::seconds>(left) : 1ms, leastDelay);
-  dueTime_ = (now + delay.count()) / 1000;
-  timer_ = core_.loop.schedule([this, id = next->messageId] { prv_onTimer(id); }, "Message Expiry",
-                               delay);
+  const auto delay = std::max<std::chrono::milliseconds>({waitUntil(next->time), 1ms, leastDelay});
+  dueTime_ = next->time;
+  timer_ = core_.loop.schedule([this, next = *next] { prv_onTimer(next.messageId, next.time); },
+                               "Message Expiry", delay);
   YUL_LOG(7) << owner_ << ": Started timer to expire TextMessageId " << next->messageId << " in "
              << yul::os::durationText(delay);
 } catch (const db_error& e) {
@@ -55,7 +60,8 @@ void MessageExpiry::prv_schedule(std::chrono::milliseconds leastDelay) try {
 }
 
 // One that can't expire lets the others go first. When not even that can be stored, all wait.
-void MessageExpiry::prv_onTimer(std::int64_t messageId) {
+void MessageExpiry::prv_onTimer(std::int64_t messageId, std::int64_t time) {
+  if (waitUntil(time) > 0s) return scheduleMessageExpiry();  // the clock was set back
   bool isDone = false;
   yul::guarded(owner_, [&] {
     try {

@@ -23,10 +23,10 @@ class MessageExpiry : public yul::Concern<ConversationManager> {
 
  private:
   void prv_schedule(std::chrono::milliseconds leastDelay);
-  void prv_onTimer(std::int64_t messageId);
+  void prv_onTimer(std::int64_t messageId, std::int64_t time);
   void prv_expireMessage(std::int64_t messageId);
 
-  std::int64_t dueTime_ = 0;  // seconds since the epoch
+  std::int64_t dueTime_ = 0;  // of the next one, in seconds since the epoch
   std::shared_ptr<yul::io::TimerTask> timer_;
 };
 

@@ -221,6 +221,23 @@ TEST_F(Removing, TheOldestOfAFullChat) {
   hasNoneOfIt(ann);
 }
 
+TEST_F(Removing, NothingBeforeItsTimeWhenTheClockIsAhead) {
+  ann.setClock({});
+  startAsContacts({ann, bob});
+  talk(ann, bob);
+  ann.stop();
+  ann.sql("update TextMessages set ExpiryTimestamp = strftime('%s') + 2 * 86400");
+  ann.setClock(std::chrono::days(3));
+  ann.start();
+  ann.pass();
+  ann.settle();
+  EXPECT_EQ(contents(ann), Texts{"hello"});
+
+  ann.sleep(std::chrono::days(2));
+  ann.pass();
+  ann.seesIn("message", R"({"type":"Expired"})");
+}
+
 TEST_F(Removing, WhatHasExpiredWithAllBeforeItAlsoInAHiddenChat) {
   ann.setUp({bob, cat});
   ann.start();

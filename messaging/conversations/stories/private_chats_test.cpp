@@ -4,6 +4,7 @@
 
 namespace {
 
+using namespace std::chrono_literals;
 using namespace testing_support;
 using namespace yul::yul_im;
 
@@ -105,12 +106,14 @@ TEST_F(InPrivate, AnUnansweredRequestRunsOutOnEitherSide) {
 }
 
 TEST_F(InPrivate, AMinuteOfSilenceEndsIt) {
+  ann.sleep(0s);
   startAsContacts({ann, bob});
   const auto chat = establish();
   age(ann, 10);
   bob.say(R"({"typingNotification":{"conversationUri":"$","typing":true}})", chat.other);
   ann.awaitLog("ConversationManager: Restarted ");
-  age(ann, 58);
+  ann.sleep(1min);
+  ann.pass();
   for (Phone* phone : {&ann, &bob}) ends(*phone, "Inactivity");
 }
 

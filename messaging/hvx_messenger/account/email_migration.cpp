@@ -82,7 +82,7 @@ void EmailMigration::receiveEmailAuthenticationResponse(const EnvelopeIn&,
       YUL_LOG(5) << owner_
                  << ": Received successful response when requesting authentication email; waiting "
                     "for email";
-      lastMail_ = std::chrono::steady_clock::now();
+      lastMail_ = yul::io::Clock::now();
       return;
     case Action::VerifyToken:
       return prv_recordOldPin(message.encryptedOldDevicePIN);
@@ -102,7 +102,7 @@ void EmailMigration::prv_requestMail() {
     YUL_LOG(2) << owner_ << ": Failed to construct EmailMigrationClient";
     return owner_.setup->fail(SetupError::PermanentServerError);
   }
-  if (lastMail_ && std::chrono::steady_clock::now() - *lastMail_ < owner_.options.retryDelay) {
+  if (lastMail_ && yul::io::Clock::now() - *lastMail_ < owner_.options.retryDelay) {
     YUL_LOG(5) << owner_
                << ": Not sending request for validation email because another one was requested "
                   "recently";

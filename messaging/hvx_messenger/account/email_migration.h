@@ -8,6 +8,7 @@
 
 #include "messaging/hvx_messenger/account/setup_error.h"
 #include "messaging/hvx_messenger/hvx_messenger.h"
+#include "runtime/io/clock.h"
 
 namespace yul::yul_im {
 struct EmailAuthenticationResponse;
@@ -47,7 +48,7 @@ class EmailMigration : public yul::Concern<HvxMessenger> {
   void prv_recordOldPin(const std::optional<std::string>& encrypted);
 
   std::shared_ptr<EmailMigrationListener> listener_;
-  std::optional<std::chrono::steady_clock::time_point> lastMail_;
+  std::optional<yul::io::Clock::time_point> lastMail_;
 };
 
 }  // namespace kmx::core

@@ -7,6 +7,7 @@
 
 #include "messaging/hvx_messenger/account/setup_error.h"
 #include "messaging/hvx_messenger/hvx_messenger.h"
+#include "runtime/io/clock.h"
 
 namespace kmx::key_nego {
 class Serx;
@@ -18,7 +19,7 @@ namespace kmx::core {
 // its own on the relay: our Nego, the server's Serx, our Devy with the key, and an empty answer.
 class KeyNegotiation : public yul::Concern<HvxMessenger> {
  public:
-  using Clock = std::chrono::steady_clock;
+  using Clock = yul::io::Clock;
 
   using Concern::Concern;
 

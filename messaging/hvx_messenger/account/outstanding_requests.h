@@ -8,6 +8,7 @@
 #include "messaging/hvx_messenger/hvx_messenger.h"
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/message_type.h"
+#include "runtime/io/clock.h"
 
 namespace yul::yul_im {
 class ServerMessageTle;
@@ -19,7 +20,7 @@ struct ServerRequest {
   std::uint32_t requestId;
   std::uint32_t hvxId;  // of the relay message that carried it
   yul::yul_im::Message::type type;
-  std::optional<std::chrono::steady_clock::time_point> sentTime;  // none while it is queued
+  std::optional<yul::io::Clock::time_point> sentTime;  // none while it is queued
 };
 
 std::ostream& operator<<(std::ostream& out, const ServerRequest& request);
@@ -28,7 +29,7 @@ std::ostream& operator<<(std::ostream& out, const ServerRequest& request);
 // repeats one; once it is forgotten here, the next AccountSetup::doServerRequests() does.
 class OutstandingRequests : public yul::Concern<HvxMessenger> {
  public:
-  using Clock = std::chrono::steady_clock;
+  using Clock = yul::io::Clock;
   using MessageType = yul::yul_im::Message::type;
   using Result = hvx::YulImSender::Result;
 

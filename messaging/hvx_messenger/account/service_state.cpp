@@ -55,7 +55,7 @@ void ServiceState::onYulImDeliveryInfo(const DeliveryInfo& info) {
 
 // The relay's service knows one, and the account registers there.
 bool ServiceState::prv_findNewServer(const DeliveryInfo& info, const ServerRequest& request) {
-  const auto now = std::chrono::steady_clock::now();
+  const auto now = yul::io::Clock::now();
   const auto delay = owner_.options.reconnectDelay;
   if (lastServerReset_ && now - *lastServerReset_ < delay) {
     YUL_LOG(4) << owner_ << ": Ignoring " << info << " for " << request

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
+#include "runtime/io/clock.h"
 
 namespace kmx::core {
 
@@ -27,7 +28,7 @@ class ServiceState : public yul::Concern<HvxMessenger> {
  private:
   bool prv_findNewServer(const yul::hvx::DeliveryInfo& info, const ServerRequest& request);
 
-  std::optional<std::chrono::steady_clock::time_point> lastServerReset_;
+  std::optional<yul::io::Clock::time_point> lastServerReset_;
 };
 
 }  // namespace kmx::core

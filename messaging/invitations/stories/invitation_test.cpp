@@ -67,6 +67,21 @@ struct Invitations : Story {
   }
 };
 
+TEST_F(Invitations, AndTheirAnswersWaitForRoomOnAFullDisk) {
+  for (Phone* phone : {&ann, &bob}) phone->fillDisk(false);
+  startAsStrangers({ann, bob});
+  const auto arrivesWithoutRoom = [](Phone& phone, const std::function<void()>& send) {
+    phone.fillDisk();
+    send();
+    phone.awaitLog("The disk is full; keeping");
+    phone.fillDisk(false);
+  };
+  arrivesWithoutRoom(bob, [&] { invite(ann, bob); });
+  const std::string id = asked(bob);
+  arrivesWithoutRoom(ann, [&] { accept(bob, id); });
+  becomeContacts(ann, bob);
+}
+
 TEST_F(Invitations, TwoPhonesBecomeContactsAndHearOfEachOther) {
   bob.options.settings.core["logThreshold"] = "8";
   startAsStrangers({ann, bob});

@@ -12,7 +12,7 @@ using db::Query;
 
 namespace {
 
-constexpr std::int64_t latestTime = 2147483647;
+constexpr std::int64_t latestTime = 253402300799;  // the end of the year 9999
 constexpr std::size_t maxCharacters = 2000;
 
 using Type = TextMessage::Type;

@@ -1,0 +1,64 @@
+#include "testing/group_chat_story.h"
+
+namespace testing_support {
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::days;
+using testing::ElementsAre;
+using testing::SizeIs;
+
+// A phone's clock of the day is wrong for a while: an empty battery, or its user's hand.
+struct WrongClock : GroupChatStory {
+  static constexpr days year{365};
+
+  Group meetUnderClocks(Phones phones, Kind kind) {
+    for (Phone& phone : phones) phone.setClock(0s);
+    return meet(phones, kind);
+  }
+  static void restartAt(Phone& phone, std::chrono::seconds ahead) {
+    phone.stop();
+    phone.setClock(ahead);
+    phone.start();
+  }
+};
+INSTANTIATE_TEST_SUITE_P(, WrongClock, WrongClock::kinds(), WrongClock::nameOf);
+
+TEST_P(WrongClock, RemovesNobodyWhoIsAway) {
+  const Group team = meetUnderClocks({ann, bob, cat}, GetParam());
+  bob.stop();
+  for (const days ahead : {-16 * year, days(0), year, days(0)}) {
+    restartAt(ann, ahead);
+    converse(team, ann, cat, "ahead by " + std::to_string(ahead.count()));
+    eventually("Bob to be missed",
+               [&] { return !rows(ann, "select 1 from OutofCoverage").empty(); });
+  }
+  EXPECT_THAT(membersOn(ann, team), SizeIs(3));
+  bob.start();
+  gets(bob, "ahead by 365");
+}
+
+TEST_P(WrongClock, KeepsAndSendsAllTexts) {
+  const Group team = meetUnderClocks({ann, bob}, GetParam());
+  converse(team, ann, bob, "hello");
+  server.stopRelay();
+  restartAt(ann, -16 * year);
+  write(ann, chatOf(ann, team), "offline");
+  ann.setClock(0s);
+  server.startRelay();
+  gets(bob, "offline");
+
+  restartAt(ann, year);
+  for (Phone* phone : {&ann, &bob}) {
+    EXPECT_THAT(textsOn(*phone, chatOf(*phone, team)), ElementsAre("hello", "offline"));
+  }
+}
+
+TEST_P(WrongClock, HidesNoInvitation) {
+  ann.setClock(-days(8));
+  bob.setClock(days(8));
+  meet({ann, bob}, GetParam());
+}
+
+}  // namespace
+}  // namespace testing_support

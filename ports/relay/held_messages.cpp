@@ -1,0 +1,91 @@
+#include "ports/relay/held_messages.h"
+
+#include <algorithm>
+#include <system_error>
+#include <utility>
+
+#include "runtime/db/errors.h"
+#include "runtime/guarded.h"
+#include "runtime/io/async_loop.h"
+
+namespace yul::hvx {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr char logName[] = "yul::hvx::HeldMessages";
+constexpr std::size_t mostHeld = 1000, mostBytes = 8 << 20;
+constexpr std::uintmax_t leastRoom = 1 << 20;
+constexpr std::chrono::seconds shortestPause = 2s, longestPause = 10min;
+
+}  // namespace
+
+HeldMessages::HeldMessages(io::AsyncLoop& loop, std::filesystem::path directory, Consumer consumer)
+    : loop_(loop),
+      directory_(std::move(directory)),
+      consumer_(std::move(consumer)),
+      pause_(shortestPause) {}
+
+HeldMessages::~HeldMessages() {
+  if (timer_) timer_->cancel();
+  if (!held_.empty()) {
+    YUL_LOG(2) << logName << ": The disk is full still; " << held_.size() << " message(s) are lost";
+  }
+}
+
+DeliveryResult::type HeldMessages::receive(const MessageIn& message,
+                                           const std::string& contentType) {
+  const bool waits = std::ranges::any_of(
+      held_, [&](const Held& held) { return held.message.from.address == message.from.address; });
+  if (!waits) {
+    const auto errors = db::diskFullErrors();
+    const auto result = consumer_(message, contentType);
+    if (result != DeliveryResult::Delivered || db::diskFullErrors() == errors) return result;
+  }
+  return prv_hold(message, contentType) ? DeliveryResult::Delivered : DeliveryResult::NotDelivered;
+}
+
+bool HeldMessages::prv_hold(const MessageIn& message, const std::string& contentType) {
+  if (held_.size() == mostHeld || bytes_ + message.data.size() > mostBytes) {
+    YUL_LOG(2) << logName << ": No room for " << message << ", neither on the disk nor in memory";
+    return false;
+  }
+  YUL_LOG(3) << logName << ": The disk is full; keeping " << message;
+  bytes_ += message.data.size();
+  held_.push_back({message, std::string(message.data), contentType});
+  if (!timer_) prv_scheduleRetry();
+  return true;
+}
+
+void HeldMessages::prv_scheduleRetry() {
+  timer_ = loop_.schedule([this] { prv_retry(); }, "Held messages", pause_);
+}
+
+// A consumer may answer its peer before it fails. So it isn't asked while the disk is plainly full,
+// and ever more rarely when it fails all the same.
+void HeldMessages::prv_retry() {
+  timer_.reset();
+  while (!held_.empty() && prv_hasRoom()) {
+    Held& next = held_.front();
+    next.message.data = next.data;
+    const auto errors = db::diskFullErrors();
+    yul::guarded(logName, [&] { consumer_(next.message, next.contentType); });
+    if (db::diskFullErrors() != errors) {
+      pause_ = std::min(2 * pause_, longestPause);
+      break;
+    }
+    YUL_LOG(5) << logName << ": There was room for " << next.message;
+    pause_ = shortestPause;
+    bytes_ -= next.data.size();
+    held_.pop_front();
+  }
+  if (!held_.empty()) prv_scheduleRetry();
+}
+
+bool HeldMessages::prv_hasRoom() const {
+  std::error_code unknown;
+  const auto space = std::filesystem::space(directory_, unknown);
+  return unknown || space.available >= leastRoom;
+}
+
+}  // namespace yul::hvx
