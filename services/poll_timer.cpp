@@ -16,7 +16,8 @@ PollTimer::PollTimer(yul::io::AsyncLoop& loop, const Options& options, std::func
 
 void PollTimer::pollWhenDue(std::int64_t lastPoll, Seconds interval) {
   const std::int64_t now = data::now();
-  const Seconds elapsed(now - std::clamp<std::int64_t>(lastPoll, 0, now));
+  if (lastPoll < 0 || lastPoll > now) lastPoll = 0;  // the clock was ahead: it says nothing
+  const Seconds elapsed(now - lastPoll);
   if (!task_ && elapsed >= interval) return poll_();
   YUL_LOG(7) << options_.owner << ": Not time to issue " << options_.subject
              << (task_ ? "; next request already scheduled" : "; scheduling next request");

@@ -47,6 +47,9 @@ inline int logLevelOf(const yul::db::db_error& error) {
   return dynamic_cast<const not_found*>(&error) ? 4 : 2;
 }
 
+// Seconds. A stored time that lies further ahead is due: it was set by a clock that was wrong.
+inline constexpr std::int64_t longestWait = 172800;
+
 inline constexpr char noUrls[] = "[]";  // lists of tracking URLs are kept as JSON text
 
 // A member's value as JSON text, whatever its type.

@@ -92,7 +92,8 @@ std::optional<TagRequest> TagRequest::next(AdsDb& db, std::int64_t sentBefore) {
   std::optional<TagRequest> due;
   succeeds(className, ": Error querying next record: ", [&] {
     Query rows(db, baseSelect +
-                       " where UpdateTime < @time and (IsBatchAllowed = 0 or BatchId is not null) "
+                       " where (UpdateTime < @time or UpdateTime > @time + 172800) and "
+                       "(IsBatchAllowed = 0 or BatchId is not null) "
                        "order by Tag not in ('RENDER', 'SERVE', 'OFFER'), UpdateTime limit 1");
     for (auto& request : prv_readAll(rows.bind("@time", sentBefore))) due = std::move(request);
   });
@@ -114,7 +115,8 @@ TagRequest::Batch TagRequest::loadBatch(AdsDb& db, const std::string& batchId) {
 
 TagRequest::Batch TagRequest::claimBatchByAge(AdsDb& db, std::chrono::seconds age,
                                               std::uint32_t limit, std::int64_t now) {
-  return claim(db, "UpdateTime <= @value", now - age.count(), limit, now,
+  return claim(db, "(UpdateTime <= @value or UpdateTime > @value + 172800)", now - age.count(),
+               limit, now,
                ": Error loading or updating pending batch tag requests with age older than " +
                    std::to_string(age.count()) + " seconds:");
 }

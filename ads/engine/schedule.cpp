@@ -15,7 +15,8 @@ Duration remainingDelay(std::string_view caller, std::int64_t lastRequestTime, D
                         const char* periodLabel) {
   using yul::os::durationText;
   const Duration time(kmx::data::nowInMilliseconds());
-  const Duration since = std::max<Duration>(time - std::chrono::seconds(lastRequestTime), {});
+  Duration since = time - std::chrono::seconds(lastRequestTime);
+  if (since < Duration()) since = time;  // the clock was ahead: that time says nothing
   const Duration delay = std::max<Duration>(boundedDelay(period) - since, {});
   YUL_LOG(6) << caller << ": lastRequestTime = " << lastRequestTime
              << ", now = " << durationText(time)

@@ -32,7 +32,7 @@ void InvitationRequester::prv_trigger() {
   YUL_LOG(6) << name << ": trigger called " << time;
   data::Settings::Fields fields;
   const std::chrono::seconds elapsed(time - settings->invitesRetrievalPeriodStartTime);
-  if (elapsed > settings->invitesRetrievalPeriodDuration) {
+  if (elapsed.count() < 0 || elapsed > settings->invitesRetrievalPeriodDuration) {
     fields.invitesRetrievalPeriodStartTime = time;
     fields.invitesRetrievedCount = 0;
     YUL_LOG(6) << name << ": Reset of the invitation ads retrieval period timestamp " << time;

@@ -116,7 +116,7 @@ std::optional<AdsMessenger::Refusal> AdsMessenger::prv_whyNotNow(Kind::type kind
 
 std::optional<AdsMessenger::Refusal> AdsMessenger::prv_whyNot(Kind::type kind, bool prefetch) try {
   const std::int64_t next = owner_.settings->lanes[*data::Lane::of(kind, prefetch)].nextRequestTime;
-  if (now() < next) {
+  if (const auto time = now(); time < next && next <= time + data::longestWait) {
     return Refusal{true, (prefetch ? "The next prefetch " : "The next non-prefetch ") +
                              wordFor(kind) + " ad request time " + std::to_string(next) +
                              " hasn't been reached yet" + ignoring(kind)};
@@ -137,7 +137,8 @@ std::optional<AdsMessenger::Refusal> AdsMessenger::prv_whyNoPrefetch(Kind::type 
   const data::Settings& settings = owner_.settings;
   if (kind == Kind::Post && !settings->enablePostAdPrefetch) return {};
   const std::chrono::seconds sinceRender(now() - settings->lastPostAdRenderTime);
-  if (kind == Kind::Post && sinceRender < settings->minPostAdFetchTimeSinceLastRender) {
+  if (kind == Kind::Post && sinceRender.count() >= 0 &&
+      sinceRender < settings->minPostAdFetchTimeSinceLastRender) {
     return Refusal{true, "A post ad was recently rendered at " +
                              std::to_string(settings->lastPostAdRenderTime) +
                              "; ignore prefetch post ad request"};

@@ -45,8 +45,8 @@ BackupManager::BackupManager(Neighbours neighbours, DirectoryWhitelist directori
   data::succeeds([&] {
     const auto settings = DataBackup::load(core_.db);
     const std::int64_t now = data::now();
-    if (settings.last)
-      delay = std::clamp<std::int64_t>(*settings.last, 0, now) + settings.period - now;
+    if (settings.last && *settings.last >= 0 && *settings.last <= now)  // else the clock was ahead
+      delay = *settings.last + settings.period - now;
   });
   prv_resetTimer(std::max<std::int64_t>(delay, 0));
 }

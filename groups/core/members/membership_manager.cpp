@@ -50,7 +50,7 @@ MembershipManager::~MembershipManager() {
 
 bool MembershipManager::prv_isDue(std::uint64_t lastRequest, std::uint64_t lastResponse) const {
   const std::uint64_t now = utils::nowMs();
-  if (now >= lastRequest + requestInterval_) return true;
+  if (lastRequest > now || now >= lastRequest + requestInterval_) return true;
   YUL_LOG(6) << logName << "::checkMembership lastRequest + requestInterval (" << lastRequest
              << " + " << requestInterval_ << ") = " << lastRequest + requestInterval_
              << ", now: " << now;

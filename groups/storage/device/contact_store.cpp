@@ -1,5 +1,7 @@
 #include "groups/storage/device/contact_store.h"
 
+#include <algorithm>
+
 #include "groups/common/profile.h"
 #include "groups/common/text.h"
 #include "groups/storage/connection.h"
@@ -22,6 +24,12 @@ Contact readContact(Query& row) { return Contact(row); }
 
 // Who has no PIN has an empty one.
 std::string stored(const Pin& pin) { return pin == Pin() ? "" : pin.text(); }
+
+// When a member says that it was told something. Later news must not count as older only because
+// its clock was ahead then; a minute is no more than clocks differ.
+std::uint64_t believable(std::uint64_t time) {
+  return std::min(time, utils::certainNowMs() + 60000);
+}
 
 }  // namespace
 
@@ -87,12 +95,12 @@ void ContactStore::createKGXContact(const NewContact& contact) {
                          "NameTime, Avatar, AvatarTime) values (@registrationId, "
                          "@registrationIdTime, @pin, @name, @nameTime, @avatar, @avatarTime)"))
         .bind("@registrationId", contact.registrationId)
-        .bind("@registrationIdTime", contact.registrationIdTime)
+        .bind("@registrationIdTime", believable(contact.registrationIdTime))
         .bind("@pin", pin)
         .bind("@name", contact.name.value_or(""))
-        .bind("@nameTime", contact.nameTime)
+        .bind("@nameTime", believable(contact.nameTime))
         .bind("@avatar", contact.avatar.value_or(""))
-        .bind("@avatarTime", contact.avatarTime)
+        .bind("@avatarTime", believable(contact.avatarTime))
         .run();
     transaction.commit();
   });
@@ -167,7 +175,7 @@ void ContactStore::setKGXContactName(std::int64_t registrationId, const std::str
   succeeds(Failure(2, "::setKGXContactName: "), [&] {
     Query(db_, "update KGXContacts set Name = @name, NameTime = @time where RegistrationId = @id")
         .bind("@name", name)
-        .bind("@time", time)
+        .bind("@time", believable(time))
         .bind("@id", registrationId)
         .run();
   });
@@ -187,7 +195,7 @@ void ContactStore::setKGXContactAvatar(std::int64_t registrationId, const std::s
     Query(db_,
           "update KGXContacts set Avatar = @path, AvatarTime = @time where RegistrationId = @id")
         .bind("@path", path)
-        .bind("@time", time)
+        .bind("@time", believable(time))
         .bind("@id", registrationId)
         .run();
   });
@@ -222,7 +230,7 @@ void ContactStore::setKGXContactPin(std::int64_t registrationId, const Pin& pin,
           "update KGXContacts set Pin = @pin, RegistrationIdTime = @time "
           "where RegistrationId = @id")
         .bind("@pin", stored(written))
-        .bind("@time", time)
+        .bind("@time", believable(time))
         .bind("@id", registrationId)
         .run();
     transaction.commit();
@@ -237,7 +245,7 @@ void ContactStore::setKGXContactRegistrationIdTimestamp(std::int64_t registratio
   }
   succeeds(Failure(2, "::setKGXContactRegistrationIdTimestamp: "), [&] {
     if (!Query(db_, "update KGXContacts set RegistrationIdTime = @time where RegistrationId = @id")
-             .bind("@time", time)
+             .bind("@time", believable(time))
              .bind("@id", registrationId)
              .run()) {
       YUL_LOG(2) << logName

@@ -213,9 +213,17 @@ bool SharedDatabase::deleteFormerGroupMember(std::uint32_t groupId, const Pin& p
 }
 
 std::uint64_t SharedDatabase::getSelfJoinTimeForGroup(std::uint32_t groupId) {
-  const auto record = getRecord(groupId, tables::joinTime, profile_.pin.text());
-  if (!record) YUL_LOG(2) << logName << ": Unable to find our own group join time";
-  return record ? record->time : 0;
+  auto record = getRecord(groupId, tables::joinTime, profile_.pin.text());
+  if (!record) {
+    YUL_LOG(2) << logName << ": Unable to find our own group join time";
+    return 0;
+  }
+  // The clock was ahead then, and nothing that happens would count as news until that time.
+  if (const std::uint64_t now = utils::nowMs(); record->time > now) {
+    record->time = now;
+    updateRecord(groupId, tables::joinTime, *record);
+  }
+  return record->time;
 }
 
 }  // namespace kgx::database

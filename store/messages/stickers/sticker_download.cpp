@@ -38,26 +38,27 @@ std::string pathOf(MasterDb& db, StickerDownload::Type::type type, std::int64_t 
 bool StickerDownload::loadPending(MasterDb& db, std::vector<StickerDownload>& downloads,
                                   std::int64_t now, std::uint32_t limit, std::int64_t retryDelay) {
   downloads.clear();
+  // An attempt that lies ahead was made while the clock was wrong: then nothing can be fetched.
   return succeeds(className, ": Can't retrieve StickerDownloads: ", [&] {
     Query rows(
         db,
         "select 0, StickerPackId, IconUrl, StickerPackId, DownloadAttemptsCount"
         " from StickerPacks where IconUrl != '' and DownloadAttemptsCount is not null"
-        " and DownloadAttemptTime <= @earliest"
+        " and DownloadAttemptTime not between @earliest + 1 and @now"
         " union all select 1, StickerId, IconUrl, StickerPackId, DownloadAttemptsCount"
         " from Stickers where IconUrl != '' and DownloadAttemptsCount is not null"
-        " and DownloadAttemptTime <= @earliest"
+        " and DownloadAttemptTime not between @earliest + 1 and @now"
         " union all select 2, StickerId, ThumbnailUrl, StickerPackId, ThumbnailDownloadCount"
         " from Stickers where ThumbnailUrl != '' and ThumbnailDownloadCount is not null"
-        " and ThumbnailDownloadTime <= @earliest"
+        " and ThumbnailDownloadTime not between @earliest + 1 and @now"
         // One definition serves all requests for a pack.
         " union all select 3, SN.StickerPackNeededId, SN.ExternalStickerPackId, 0,"
         " SN.DownloadAttemptsCount from StickerPacksNeeded SN where SN.StickerPackNeededId in"
         " (select min(StickerPackNeededId) from StickerPacksNeeded"
         " group by ExternalStickerPackId) and SN.ExternalStickerPackId != ''"
-        " and SN.DownloadAttemptTime <= @earliest"
+        " and SN.DownloadAttemptTime not between @earliest + 1 and @now"
         " order by 5, 1, 2 limit @limit");
-    rows.bind("@earliest", now - retryDelay).bind("@limit", limit);
+    rows.bind("@earliest", now - retryDelay).bind("@now", now).bind("@limit", limit);
     while (rows.next()) {
       auto& download = downloads.emplace_back();
       std::int64_t packId;
