@@ -40,7 +40,7 @@ bool TransferRecords::prv_store(FileTransfer::Changes& changes) {
   }
   auto& progress = progress_[changes.id];
   progress.bytes = *changes.bytesTransferred;
-  const auto now = std::chrono::steady_clock::now();
+  const auto now = yul::io::Clock::now();
   if (now - progress.stored < interval) return true;
   progress.stored = now;
   return FileTransfer::update(core_.db, changes);

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "runtime/io/clock.h"
 #include "store/messages/transfers/file_transfer.h"
 #include "transfer/file_transfer_manager.h"
 #include "transfer/transfer_identity.h"
@@ -49,7 +50,7 @@ class TransferRecords : public yul::Concern<FileTransferManager> {
   void prv_publishCancelled(const TransferIdentity& transfer);
 
   struct Progress {
-    std::chrono::steady_clock::time_point stored = {};
+    yul::io::Clock::time_point stored = {};
     std::uint64_t bytes = 0;
   };
   std::map<std::int64_t, Progress> progress_;  // by record

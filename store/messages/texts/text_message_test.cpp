@@ -172,7 +172,7 @@ TEST_F(Messages, KeepTheirFieldsWithinBounds) {
                              .forceOutbound = true});
   const auto stored = TextMessage::loadById(db, message.id);
   EXPECT_EQ(stored.content, text.substr(0, 4000));
-  EXPECT_EQ(stored.expiryTimestamp, 253402300799);
+  EXPECT_EQ(stored.expiryTimestamp, 2147483700);  // in 2038
   EXPECT_EQ(stored.priority, std::nullopt);
   EXPECT_EQ(stored.externalId, -5);
   EXPECT_FALSE(stored.isInbound());
