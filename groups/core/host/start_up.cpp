@@ -56,6 +56,9 @@ database::DatabaseManager::Callbacks Engine::prv_databaseCallbacks() {
               },
           .deletePicture =
               [this](auto& uri, bool localOnly) {
+                // It has expired, and does so for all: nobody needs its full size any more.
+                if (const auto id = data::GroupPicture::parseUri(uri))
+                  transfers.cancelTransfers(*id);
                 pictures.deletion->handleDeletePictureRequest(uri, localOnly);
               },
           .erasePendingMessages = [this](auto id) { syncReceiver.erasePendingMessages(id); }};
