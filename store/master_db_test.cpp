@@ -31,9 +31,9 @@ TEST(MasterDb, OpensAgainWithoutAnyChange) {
     SCOPED_TRACE("key=" + key);
     TestDb db(key);
     EXPECT_TRUE(db->isNew());
-    EXPECT_EQ(db->database().userVersion(), 43);
+    EXPECT_EQ(db->database().userVersion(), 44);
     // Other scripts would have every file that is out there made anew.
-    EXPECT_EQ(yul::db::schemaHash(masterScripts()), "5f629f15190dfde6082cea4b6fe2b89a44878d76");
+    EXPECT_EQ(yul::db::schemaHash(masterScripts()), "a081cbd6daf84ea226a0de96d71f62a669fc82a5");
     EXPECT_EQ(yul::db::schemaHash(EndpointDb::scripts()),
               "15c1cc137dc35a5ed96dc992999608d8c92b9dd5");
     EXPECT_EQ(db.value("select count(*) from sqlite_master where type = 'table' and"
@@ -47,7 +47,7 @@ TEST(MasterDb, OpensAgainWithoutAnyChange) {
 
     db.reopen();
     EXPECT_FALSE(db->isNew());
-    EXPECT_EQ(db->database().userVersion(), 43);
+    EXPECT_EQ(db->database().userVersion(), 44);
     db.close();
     EXPECT_TRUE(contents(file) == before);
   }

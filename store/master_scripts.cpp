@@ -774,6 +774,7 @@ insert into StickerPacksNeeded (ExternalStickerPackId, Reason, DownloadAttemptsC
 std::vector<std::string> changes() {
   std::vector<std::string> changes(43);
   changes.front() = schema;
+  changes.push_back("alter table DataBackup add column RestoredChats integer;\n");
   return changes;
 }
 

@@ -85,9 +85,11 @@ bool BackupManager::restore(const std::string& name) {
     const std::string path = prv_resolvePath(name);
     YUL_LOG(5) << logName << ": Restoring backup file from " << path;
     BackupFile::Reader file(core_.profile, core_.crypto, path);
-    backup::readDocument({core_.db, core_.ui, core_.onExpiringMessages}, [&](std::string& piece) {
-      return file.read(piece, readSize) == readSize;
-    });
+    const std::int64_t done = DataBackup::load(core_.db).restoredChats.value_or(0);
+    DataBackup::update(core_.db, {.restoredChats = done});
+    backup::readDocument(
+        {core_.db, core_.ui, core_.onExpiringMessages, done},
+        [&](std::string& piece) { return file.read(piece, readSize) == readSize; });
     YUL_LOG(5) << logName << ": Completed restore from backup";
     // The caller turns backups on again.
     prv_resetTimer(std::max<std::int64_t>(DataBackup::load(core_.db).period, 1));

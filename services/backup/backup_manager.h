@@ -43,7 +43,9 @@ class BackupManager {
   BackupManager& operator=(const BackupManager&) = delete;
   void removeBackupFile(const std::string& path);  // throws yul::os::system_error
   bool backup();  // whether there is a new file; the record tells what went wrong
-  bool restore(const std::string& path);  // whether all of it was read
+  // Whether all of it was read and stored. Goes on after the chats that the record says are there,
+  // which is for the caller to reset.
+  bool restore(const std::string& path);
 
  private:
   std::string prv_resolvePath(const std::string& path) const;

@@ -11,6 +11,7 @@
 #include "services/backup/backup_manager.h"
 #include "services/backup/document.h"
 #include "testing/captured_log.h"
+#include "testing/disk_faults.h"
 #include "testing/hex.h"
 #include "testing/local_user.h"
 
@@ -22,6 +23,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 using testing_support::crypto;
+using testing_support::DiskFault;
+using testing_support::withDiskFault;
 
 namespace {
 
@@ -69,6 +72,7 @@ const std::string everything =
     R"({"user":0,"type":"TextWithContext","state":"Sent","timestamp":7,"externalId":8,)"
     R"("content":"yes","contextType":"Quote","message":"{\"text\":\"q\"}"}]},)"
     R"({"conference":true,"externalId":"CONF","ownerId":2,"invitorId":1,)"
+    R"("subject":"plans","team":true,)"
     R"("users":[{"id":1,"active":false},{"id":2,"active":true}],"messages":[)"
     R"({"user":2,"type":"ConfUserJoined","state":"Sent","timestamp":8,"externalId":9,"content":""},)"
     R"({"user":1,"type":"ConfUserLeft","state":"Read","timestamp":9,"content":"",)"
@@ -321,6 +325,38 @@ TEST_F(Backup, AFullDiskOrAKillLeavesThePreviousFile) {
   EXPECT_TRUE(fresh.manager.restore("b.bak"));
   EXPECT_THAT(fresh.texts(), ElementsAre("1saved"));
   EXPECT_TRUE(old.manager.backup());  // over what the kill has left
+}
+
+// What the database hasn't taken is only in the file, which must not be replaced then.
+TEST_F(Backup, ARestoreIsWholeOrSaysSoAndGoesOnAfterAKill) {
+  old.read(everything);
+  ASSERT_TRUE(old.backUpTo("b.bak"));
+  const auto restoreWith = [&](DiskFault fault, int call) {
+    Device device(loop, folder.path());
+    bool succeeded = false;
+    const auto restore = [&] {
+      BackupManager manager({loop, device.db, crypto(), device.profile, device.ui, [] {}},
+                            DirectoryWhitelist({folder.path()}));
+      succeeded = manager.restore("b.bak");
+    };
+    device.db.reopen();
+    if (fault == DiskFault::Kill) device.db.close();
+    const int calls = withDiskFault(fault, call, [&] {
+      if (fault == DiskFault::Kill) device.db.reopen();
+      restore();
+    });
+    if (fault == DiskFault::Kill) {
+      device.db.reopen();
+      restore();
+      EXPECT_TRUE(succeeded) << call;
+    }
+    if (succeeded) EXPECT_EQ(device.document(), everything) << call;
+    return calls;
+  };
+  for (const auto fault : {DiskFault::Kill, DiskFault::DiskFull}) {
+    const int calls = restoreWith(fault, 1 << 30);
+    for (int call = 0; call < calls; call += 1 + calls / 9) restoreWith(fault, call);
+  }
 }
 
 }  // namespace

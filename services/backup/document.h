@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -14,7 +15,7 @@ class MessageSender;
 // What a backup holds. It is never in memory as a whole.
 //
 //   {"users": [{"id", "regId", "pin", "displayName", …}],
-//    "conversations": [{"conference", "externalId", "ownerId", "invitorId",
+//    "conversations": [{"conference", "externalId", "ownerId", "invitorId", "subject", "team",
 //                       "users": [{"id", "active"}],
 //                       "messages": [{"user", "type", "state", "timestamp", …}]}],
 //    "systemMessages": [{"id", "source", "title", "body"}]}
@@ -33,11 +34,13 @@ struct Destination {
   db::MasterDb& db;
   kmxds::MessageSender& ui;
   std::function<void()> onExpiringMessages;  // at the end, if any were stored
+  std::int64_t restoredChats = 0;            // by a run that was ended: they are skipped
 };
 
 // Merges a document into the database, and shows what is new. The function gives the next piece,
-// and returns whether more follow. A bad user, chat or message is skipped. What is no document
-// throws; all that came before that place stays.
+// and returns whether more follow. A bad user, chat or message is skipped. Each chat is stored with
+// their number so far, in data::DataBackup. What is no document throws, and all that came before
+// that place stays; it also throws, at the end, when the database hasn't taken something.
 void readDocument(const Destination& destination,
                   const std::function<bool(std::string& piece)>& read);
 

@@ -1,8 +1,11 @@
+#include <sqlite3.h>
+
 #include <span>
 
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
 #include "runtime/json/stream.h"
+#include "services/backup/backup_error.h"
 #include "services/backup/restoring.h"
 #include "store/messages/news/system_message.h"
 
@@ -19,17 +22,18 @@ struct Restore {
   // begins or the text ends.
   void finishPending() {
     users.publish();
-    if (const auto last = std::move(chat)) last->finish();
+    if (const auto last = std::move(chat)) last->finish(chats);
   }
 
-  const Destination& to;
-  RestoredUsers users{to};
+  Run run;
+  RestoredUsers users{run};
+  std::int64_t chats = 0;  // that have begun
   std::unique_ptr<RestoredChat> chat = {};
   bool messagesExpire = false;
 };
 
-void restoreSystemMessage(const Destination& to, const parser::Node& node) {
-  const auto failure = failureOf([&] {
+void restoreSystemMessage(Run& to, const parser::Node& node) {
+  const auto failure = to.failureOf([&] {
     const parser::Object element = node.asObject();
     std::optional<std::string> replaced;
     const data::SystemMessage message(
@@ -82,8 +86,14 @@ class ConversationsParser : public parser::StreamArrayParser {
 
  private:
   Child onElement() override {
+    if (restore_.chats < restore_.run.restoredChats) {
+      pro_skipValue();
+      ++restore_.chats;
+      return {};
+    }
     restore_.finishPending();
-    restore_.chat = std::make_unique<RestoredChat>(restore_.to, restore_.users);
+    restore_.chat = std::make_unique<RestoredChat>(restore_.run, restore_.users);
+    ++restore_.chats;
     return std::make_unique<ConversationParser>(driver_, restore_);
   }
 
@@ -105,7 +115,7 @@ class BackupParser : public parser::StreamObjectParser {
     if (key == "conversations") return std::make_unique<ConversationsParser>(driver_, restore_);
     if (key == "systemMessages") {
       return std::make_unique<ElementsParser>(
-          driver_, [this](const auto& message) { restoreSystemMessage(restore_.to, message); });
+          driver_, [this](const auto& message) { restoreSystemMessage(restore_.run, message); });
     }
     pro_skipValue();
     return {};
@@ -116,8 +126,21 @@ class BackupParser : public parser::StreamObjectParser {
 
 }  // namespace
 
+bool isOfDatabase(const std::exception& error) {
+  const auto* const cause = dynamic_cast<const yul::db::db_error*>(&error);
+  switch (cause ? cause->primaryCode() : SQLITE_ERROR) {
+    case SQLITE_ERROR:
+    case SQLITE_CONSTRAINT:
+    case SQLITE_MISMATCH:
+    case SQLITE_TOOBIG:
+      return false;
+    default:
+      return true;
+  }
+}
+
 void readDocument(const Destination& destination, const std::function<bool(std::string&)>& read) {
-  Restore restore{destination};
+  Restore restore{{destination}};
   std::exception_ptr failure;
   try {
     StreamDriver driver(std::make_unique<BackupParser>(driver, restore));
@@ -132,6 +155,7 @@ void readDocument(const Destination& destination, const std::function<bool(std::
   restore.finishPending();
   if (restore.messagesExpire) destination.onExpiringMessages();
   if (failure) std::rethrow_exception(failure);
+  if (!restore.run.isComplete) throw backup_error("The database hasn't taken all of it");
 }
 
 }  // namespace kmx::core::backup

@@ -158,6 +158,9 @@ class Writer {
       if (!entry.externalId.empty()) conversation.add("externalId", entry.externalId);
       conversation.addOptionalNumber("ownerId", entry.ownerUserId)
           .addOptionalNumber("invitorId", entry.invitorUserId);
+      const auto stored = Conversation::loadById(db_, entry.id, true);
+      if (!stored.subject.empty()) conversation.add("subject", stored.subject);
+      if (stored.has(Conversation::TeamChat)) conversation.add("team", true);
       prv_writeParticipants(conversation.addArray("users"), entry.id);
       prv_writeMessages(conversation.addArray("messages"), entry.id);
     }

@@ -9,6 +9,7 @@
 #include "store/messages/texts/location.h"
 #include "store/messages/texts/small_records.h"
 #include "store/messages/texts/text_message_context.h"
+#include "store/profile/settings.h"
 #include "store/query.h"
 
 namespace kmx::core::backup {
@@ -42,18 +43,20 @@ data::Location::Fields placeOf(const parser::Object& message) {
 
 }  // namespace
 
-RestoredChat::RestoredChat(const Destination& destination, const RestoredUsers& users)
-    : to_(destination), users_(users), transaction_(to_.db.database(), true) {}
+RestoredChat::RestoredChat(Run& run, const RestoredUsers& users)
+    : to_(run), users_(users), transaction_(to_.db.database(), true) {}
 
 // ---- The conversation and its participants
 
 void RestoredChat::takeMember(const std::string& key, const parser::Node& value) {
   if (conversation_ || isSkipped_) return;
-  const auto failure = failureOf([&] {
+  const auto failure = to_.failureOf([&] {
     if (key == "externalId") externalId_ = value.asString();
     if (key == "conference") isConference_ = value.asBool();
     if (key == "ownerId") owner_ = prv_user(value);
     if (key == "invitorId") invitor_ = prv_user(value);
+    if (key == "subject") subject_ = value.asString();
+    if (key == "team") isTeamChat_ = value.asBool();
     if (key == "users") prv_takeUsers(value.asArray());
   });
   if (!failure) return;
@@ -104,12 +107,13 @@ std::optional<Conversation> RestoredChat::prv_findExisting() const {
 void RestoredChat::prv_join(const Conversation& conversation, const std::vector<Member>& members) {
   std::vector<Participant> present;
   if (!Participant::loadByConversation(to_.db, conversation.id, present)) {
-    throw yul::db::db_error("Unable to load participants for conversation");
+    throw yul::db::db_error(to_.db.database().connection(),
+                            "Unable to load participants for conversation");
   }
   for (const Member& member : members) {
     const auto found = std::ranges::find(present, member.user.id,
                                          [](const Participant& one) { return one.user.id; });
-    const auto failure = failureOf([&] {
+    const auto failure = to_.failureOf([&] {
       participants_.emplace(member.backupId,
                             found != present.end()
                                 ? Participant::loadById(to_.db, found->id)
@@ -142,6 +146,8 @@ std::optional<Conversation> RestoredChat::prv_create(std::vector<Member>& member
     participants_.emplace(member.backupId,
                           Participant::addOrUpdate(to_.db, conference, member.user, state));
   }
+  conference.setSubject(subject_, false);
+  if (isTeamChat_) conference.setTeamChat();
   return conference;
 }
 
@@ -160,9 +166,10 @@ bool RestoredChat::takeMessage(const parser::Node& element) {
     return false;
   }
   bool expires = false;
-  if (const auto failure = failureOf([&] { expires = prv_restoreMessage(element.asObject()); })) {
+  if (const auto failure =
+          to_.failureOf([&] { expires = prv_restoreMessage(element.asObject()); })) {
     std::string type = "unknown";
-    failureOf([&] { type = element.asObject().get("type").asString(); });
+    to_.failureOf([&] { type = element.asObject().get("type").asString(); });
     YUL_LOG(2) << logName << ": Invalid message of type " << type
                << " was unsuccessful: " << *failure;
   }
@@ -238,14 +245,17 @@ std::optional<std::int64_t> RestoredChat::prv_restoreDetails(const parser::Objec
 
 // ---- The end
 
-void RestoredChat::finish() {
+void RestoredChat::finish(std::int64_t number) {
   if (!conversation_) return;  // what was begun of it is rolled back
-  data::succeeds(logName, ": Could not commit conversation:", [&] {
+  to_.isComplete &= data::succeeds(logName, ": Could not commit conversation:", [&] {
     if (!externalId_ && !Conversation::hide(to_.db, conversation_->id)) {
       throw yul::db::db_error("can't hide it");
     }
     const auto restored = Conversation::loadById(to_.db, conversation_->id, true);
     if (lastOldOrdinal_) prv_putRestoredFirst(restored.messageOrdinal);
+    // Only a run that has lost nothing may go on after the process was killed.
+    data::DataBackup::update(
+        to_.db, {.restoredChats = to_.isComplete ? std::optional(number) : std::nullopt});
     transaction_.commit();
     if (restored.isHidden()) return;
     sendList(to_.ui, isCreated_ ? kmxds::ListMessage::listAdd : kmxds::ListMessage::listChange,

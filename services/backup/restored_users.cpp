@@ -30,10 +30,12 @@ std::optional<std::int64_t> takeHeld(db::MasterDb& db, User::Fields& fields) {
     if (!(fields.*identity)) return;
     User::Fields alone;
     alone.*identity = fields.*identity;
-    data::succeeds([&] {
+    try {
       first = first.value_or(User::find(db, alone).id);
       (fields.*identity).reset();
-    });
+    } catch (const yul::db::db_error& error) {
+      if (isOfDatabase(error)) throw;
+    }
   };
   lookUp(&User::Fields::regId);
   lookUp(&User::Fields::ecoId);
@@ -44,12 +46,13 @@ std::optional<std::int64_t> takeHeld(db::MasterDb& db, User::Fields& fields) {
 }
 
 // Gives the user what he lacks.
-void complete(db::MasterDb& db, User& user, const User::Fields& fields) {
-  const auto apply = [](bool wanted, const char* what, auto step) {
-    if (const auto failure = wanted ? failureOf(step) : std::nullopt) {
+void complete(Run& run, User& user, const User::Fields& fields) {
+  const auto apply = [&](bool wanted, const char* what, auto step) {
+    if (const auto failure = wanted ? run.failureOf(step) : std::nullopt) {
       YUL_LOG(3) << logName << ": Failed to apply " << what << " while restoring: " << *failure;
     }
   };
+  auto& db = run.db;
   apply(fields.regId && !user.regId, "regId", [&] { user.assignRegId(db, *fields.regId); });
   apply(fields.ecoId && !user.ecoId, "ecoId", [&] { user.assignQaidEcoId(db, *fields.ecoId); });
   apply(fields.pin && !user.pin, "PIN", [&] { user.assignPin(db, *fields.pin); });
@@ -64,9 +67,9 @@ void complete(db::MasterDb& db, User& user, const User::Fields& fields) {
 }  // namespace
 
 void RestoredUsers::restore(const parser::Node& element) {
-  if (const auto failure = failureOf([&] { prv_restore(element.asObject()); })) {
+  if (const auto failure = to_.failureOf([&] { prv_restore(element.asObject()); })) {
     std::string id = "unknown";  // the rest of the element is personal
-    failureOf([&] { id = std::to_string(element.asObject().get("id").asInt64()); });
+    to_.failureOf([&] { id = std::to_string(element.asObject().get("id").asInt64()); });
     YUL_LOG(3) << logName << ": Can't restore messages from unknown user id=" << id << ": "
                << *failure;
   }
@@ -82,9 +85,11 @@ void RestoredUsers::prv_restore(const parser::Object& element) {
     localIds_.emplace(backupId, user.id);
     return;
   }
-  for (int attempt = 0; attempt < mergeAttempts; ++attempt) {
-    if (data::succeeds([&] { localIds_.emplace(backupId, prv_merge(*known, fields)); })) return;
+  const auto merge = [&] { localIds_.emplace(backupId, prv_merge(*known, fields)); };
+  for (int attempt = 1; attempt < mergeAttempts; ++attempt) {
+    if (data::succeeds(merge)) return;
   }
+  merge();
 }
 
 std::int64_t RestoredUsers::prv_merge(std::int64_t userId, const User::Fields& unheld) {
@@ -92,7 +97,7 @@ std::int64_t RestoredUsers::prv_merge(std::int64_t userId, const User::Fields& u
   db::Transaction transaction(to_.db);
   User user(to_.db, userId);
   const bool hadPin = user.pin.has_value();
-  complete(to_.db, user, unheld);
+  complete(to_, user, unheld);
   transaction.commit();
   if (!hadPin && user.pin) pins_.emplace_back(*user.pin, user.uri());
   if (user.changes & ~User::ContactLoaded) changed_.push_back(std::move(user));

@@ -16,10 +16,23 @@ namespace kmx::core::backup {
 
 namespace parser = yul::json::parser;
 
+// Whether the database has failed, for want of room or memory, say. Otherwise the element at hand
+// is to blame.
+bool isOfDatabase(const std::exception& error);
+
+// What the parts of one restore have in common.
+struct Run : Destination {
+  // Takes one step of many. Nothing, or why it has failed.
+  template <class Step>
+  std::optional<std::string> failureOf(Step&& step);
+
+  bool isComplete = true;  // the database has taken all that could be read
+};
+
 // Finds the users of a document among the stored ones, or adds them.
 class RestoredUsers {
  public:
-  explicit RestoredUsers(const Destination& destination) : to_(destination) {}
+  explicit RestoredUsers(Run& run) : to_(run) {}
 
   void restore(const parser::Node& element);
   void publish();  // what has become of those since the last call
@@ -31,7 +44,7 @@ class RestoredUsers {
   void prv_restore(const parser::Object& element);
   std::int64_t prv_merge(std::int64_t userId, const data::User::Fields& unheld);
 
-  const Destination& to_;
+  Run& to_;
   std::map<std::int64_t, std::int64_t> localIds_{{0, 0}};
   std::vector<data::User> added_, changed_;
   std::vector<data::PinToUser> pins_;
@@ -40,11 +53,11 @@ class RestoredUsers {
 // One conversation of a document, in one transaction. It takes its members in their order.
 class RestoredChat {
  public:
-  RestoredChat(const Destination& destination, const RestoredUsers& users);
+  RestoredChat(Run& run, const RestoredUsers& users);
 
   void takeMember(const std::string& key, const parser::Node& value);
   bool takeMessage(const parser::Node& element);  // whether one was stored that will expire
-  void finish();                                  // commits, and shows the chat
+  void finish(std::int64_t number);  // commits that so many are done, and shows the chat
 
  private:
   struct Member {
@@ -66,11 +79,12 @@ class RestoredChat {
                                                  const data::Participant& sender);
   void prv_putRestoredFirst(std::uint64_t lastOrdinal);
 
-  const Destination& to_;
+  Run& to_;
   const RestoredUsers& users_;
   yul::db::Transaction transaction_;
   std::optional<std::string> externalId_;
-  bool isConference_ = true;
+  bool isConference_ = true, isTeamChat_ = false;
+  std::string subject_;
   std::optional<data::User> owner_, invitor_;
   std::optional<data::Conversation> conversation_;  // without one the messages are dropped
   bool isCreated_ = false;
@@ -79,15 +93,15 @@ class RestoredChat {
   std::map<std::int64_t, data::Participant> participants_;  // by their ids in the document
 };
 
-// Runs one step of many. Nothing, or why it has failed.
 template <class Step>
-std::optional<std::string> failureOf(Step&& step) {
+std::optional<std::string> Run::failureOf(Step&& step) {
   try {
     step();
     return {};
   } catch (const yul::fatal_error&) {
     throw;
   } catch (const std::exception& error) {
+    if (isOfDatabase(error)) isComplete = false;
     return error.what();
   }
 }

@@ -49,10 +49,10 @@ struct Restore : Story {
   void goesOn(Phone& phone) {
     phone.seesGlobal("dataBackup", R"({"backupFile":"b.bak"})");
     EXPECT_EQ(phone.sql(allMessages), history);
-    const std::string own =
-        phone.seesIn("conversation", R"({"isConference":false})")["conversationUri"];
-    const std::string all =
-        phone.seesIn("conversation", R"({"isConference":true})")["conversationUri"];
+    std::string own, all;
+    for (const auto& one : phone.list("conversation")) {
+      (one["isConference"] == "true" ? all : own) = one["conversationUri"].str();
+    }
     EXPECT_EQ(phone.element("message", R"({"id":"2"})", own)["message"], "hello Ann");
 
     write(phone, own, "I am back");
@@ -80,6 +80,23 @@ struct Restore : Story {
 TEST_F(Restore, OnTheSameDevice) {
   bob.wipe();
   setUpWithFile(bob, "setupSkip");
+  goesOn(bob);
+}
+
+TEST_F(Restore, GoesOnAfterAKill) {
+  bob.wipe();
+  setUpWithFile(bob, "setupSkip");
+  bob.stop(), bob.forget();
+  // As the process leaves it that dies when it has stored the first of two chats.
+  for (const char* change :
+       {"update Profile set RestoreFile = 'b.bak'",
+        "update DataBackup set Path = '', RestoredChats = 1",
+        "delete from Conversations where ConversationId = (select max(ConversationId) from"
+        " Conversations)"}) {
+    bob.sql(change);
+  }
+  bob.start();
+  bob.seesGlobal("setupState", R"({"state":"Success"})");
   goesOn(bob);
 }
 

@@ -273,10 +273,10 @@ bool UpgradeRequest::update(MasterDb& db, std::optional<std::uint32_t> minCheckI
 }
 
 DataBackup DataBackup::load(MasterDb& db) {
-  Query row(db, "select Path, Period, Last, Error from DataBackup");
+  Query row(db, "select Path, Period, Last, Error, RestoredChats from DataBackup");
   expectRow(row, "DataBackup");
   DataBackup backup;
-  row >> backup.path >> backup.period >> backup.last >> backup.error;
+  row >> backup.path >> backup.period >> backup.last >> backup.error >> backup.restoredChats;
   return backup;
 }
 
@@ -286,6 +286,7 @@ void DataBackup::update(MasterDb& db, const Changes& changes) {
       .set("Period", changes.period)
       .set("Last", changes.last)
       .set("Error", changes.error)
+      .set("RestoredChats", changes.restoredChats)
       .run();
 }
 

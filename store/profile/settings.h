@@ -181,6 +181,7 @@ struct DataBackup {
     std::optional<std::uint32_t> period = {};
     std::optional<std::optional<Error::type>> error = {};
     std::optional<std::int64_t> last = {};
+    std::optional<std::optional<std::int64_t>> restoredChats = {};
 
     void toJson(JsonWriter& element) const;  // the global element, whole
   };
@@ -194,6 +195,7 @@ struct DataBackup {
   std::uint32_t period = 0;
   std::optional<std::int64_t> last;
   std::optional<Error::type> error;
+  std::optional<std::int64_t> restoredChats;  // so far; none while nothing is being restored
 };
 
 // What was downloaded last of stickers and other goods.

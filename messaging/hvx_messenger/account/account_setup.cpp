@@ -115,21 +115,25 @@ void AccountSetup::prv_bringAccountHere() {
 }
 
 void AccountSetup::prv_restoreBackup() {
-  const data::DataBackup::Changes backups{.path = core_.profile->restoreFile};
+  data::DataBackup::Changes backups{.restoredChats = std::optional<std::int64_t>()};
   guarded(owner_, [&] {
-    if (data::Conversation::exists(core_.db)) {
+    const bool hasBegun = data::DataBackup::load(core_.db).restoredChats.has_value();
+    if (!hasBegun && data::Conversation::exists(core_.db)) {
       YUL_LOG(5) << owner_ << ": Ignoring restore file since conversations already exist";
-    } else if (core_.backup.restore(*backups.path)) {
-      try {
-        data::DataBackup::update(core_.db, backups);
-        kmxds::sendList(core_.ui, kmxds::ListMessage::listChange, kmxds::list::global,
-                        std::array{backups});
-      } catch (const yul::db::db_error& error) {
-        YUL_LOG(2) << owner_ << ": Failed to enable saving chats after restoring from backup: "
-                   << error.what();
-      }
+    } else if (core_.backup.restore(core_.profile->restoreFile)) {
+      backups.path = core_.profile->restoreFile;
     }
   });
+  try {
+    data::DataBackup::update(core_.db, backups);
+    if (backups.path) {
+      kmxds::sendList(core_.ui, kmxds::ListMessage::listChange, kmxds::list::global,
+                      std::array{backups});
+    }
+  } catch (const yul::db::db_error& error) {
+    YUL_LOG(2) << owner_
+               << ": Failed to enable saving chats after restoring from backup: " << error.what();
+  }
   if (!core_.profile.update({{.restoreFile = ""}})) return;
   YUL_LOG(5) << owner_ << ": Re-checking server requests after restore file";
   doServerRequests();
