@@ -25,8 +25,14 @@ struct MainLoopThreadState {
   bool stopBeforeStart = false;   // the stop that came before there was a service
 };
 
-std::recursive_mutex serviceMutex;  // guards the state
+// The application may hold locks of its own when it calls, and wants them when it is called: never
+// call it under this one.
+std::mutex serviceMutex;  // guards the state
 MainLoopThreadState state;
+
+// Held while the application hears of a run's end, so that a start on another thread waits for
+// that. It may also start the core from there.
+std::recursive_mutex startMutex;
 
 void publish(Service& service) {
   const std::lock_guard lock(serviceMutex);
@@ -84,10 +90,11 @@ void mainLoopThread(jobject javaService) {
     yul::log::useAndroidLog();
   }
 
-  // The application may start the core again as soon as it hears of the end, on this thread or on
-  // another one, which waits until the lock opens.
-  const std::lock_guard lock(serviceMutex);
-  state = {};
+  const std::lock_guard noStart(startMutex);
+  {
+    const std::lock_guard lock(serviceMutex);
+    state = {};
+  }
   if (service) service->notifyStopped();
   if (const AttachedThread thread; thread) (*thread).DeleteGlobalRef(javaService);
 }
@@ -95,7 +102,8 @@ void mainLoopThread(jobject javaService) {
 }  // namespace
 
 bool startMainLoopThread(JNIEnv& env, jobject javaService) {
-  const std::lock_guard lock(serviceMutex);
+  const std::lock_guard lock(startMutex);
+  const std::lock_guard stateLock(serviceMutex);
   if (state.javaService) return false;
   const jobject reference = env.NewGlobalRef(javaService);
   if (!reference) return false;

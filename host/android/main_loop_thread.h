@@ -3,7 +3,7 @@
 #include <jni.h>
 
 // The one thread on which the core runs, and what Java threads may ask of it. None of them waits
-// for the core.
+// for the core, but for a start while the service object hears of the last run's end.
 namespace kmx::android {
 
 // Starts the core for a Java service object, which it holds until it has ended. False while another

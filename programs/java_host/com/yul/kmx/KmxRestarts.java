@@ -104,10 +104,23 @@ public final class KmxRestarts {
 
           @Override
           public void stopped() {
+            awaitOtherThread();
             events.add("stopped");
             if (restarted) return;
             restarted = true;
             start(core);
+          }
+
+          /** Other threads may hold what this call waits for, and must get on. */
+          private void awaitOtherThread() {
+            var other = new Thread(() -> check(!core.stop(), "have ended when it says so"));
+            other.start();
+            try {
+              other.join(60_000);
+              check(!other.isAlive(), "answer while it tells of its end");
+            } catch (InterruptedException e) {
+              throw new IllegalStateException(e);
+            }
           }
         };
     var core = listener.core = new KmxCoreService(settings, listener);
