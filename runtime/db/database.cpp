@@ -275,6 +275,7 @@ void Database::prv_configure(const Settings& settings) {
   }
 
   prv_pragma("journal_mode", "truncate");
+  prv_pragma("secure_delete", "1");  // or deleted words stay readable in the file
   if (settings.tempStoreInMemory) {
     YUL_LOG(5) << *this << ": Setting SQLite3 temp storage to in-memory";
     prv_pragma("temp_store", "memory");

@@ -98,6 +98,7 @@ TEST_F(Http, SendsEachMethodWithItsBody) {
     RequestOptions options{.method = c.method};
     options.addHeader("X-Number", "7");
     options.addHeader("Accept", "");
+    options.addCredential("X-Auth", "1\r\nX-Forged: 2");
     if (c.fromFile) {
       options.entityFile = file();
     } else {
@@ -109,6 +110,7 @@ TEST_F(Http, SendsEachMethodWithItsBody) {
     EXPECT_TRUE(options.headers.empty() && options.entity.empty() && !options.entityFile);
     EXPECT_EQ(sent.get("x-number"), "7");
     EXPECT_EQ(sent.get("accept"), "");
+    EXPECT_EQ(sent.get("x-auth"), "1  X-Forged: 2");
   }
   // Sent a second time, a file starts where it first did.
   EXPECT_EQ(fetch(server.url("/moved"), {.method = Method::PUT, .entityFile = file()}).entity,

@@ -9,7 +9,15 @@ namespace yul::http {
 namespace {
 constexpr log::Names<Method::type> methods = {
     {Method::GET, "GET"}, {Method::POST, "POST"}, {Method::PUT, "PUT"}, {Method::DELETE, "DELETE"}};
+
+std::string lineOf(const std::string& name, const std::string& value) {
+  std::string line = value.empty() ? name + ":" : name + ": " + value;
+  for (char& c : line) {
+    if (c == '\r' || c == '\n') c = ' ';  // or a value from outside could begin another header
+  }
+  return line;
 }
+}  // namespace
 
 std::ostream& operator<<(std::ostream& out, Method::type method) {
   return log::printName(out, method, methods);
@@ -29,14 +37,11 @@ std::istream& operator>>(std::istream& in, Method::type& method) {
 }
 
 void RequestOptions::addHeader(const std::string& name, const std::string& value) {
-  std::string& line = headers.emplace_back(value.empty() ? name + ":" : name + ": " + value);
-  for (char& c : line) {
-    if (c == '\r' || c == '\n') c = ' ';  // or a value from outside could begin another header
-  }
+  headers.push_back(lineOf(name, value));
 }
 
 void RequestOptions::addCredential(const std::string& name, const std::string& value) {
-  credentials.push_back(name + ": " + value);
+  credentials.push_back(lineOf(name, value));
 }
 
 void RequestOptions::addHeaders(const std::map<std::string, std::string>& headers) {
