@@ -94,6 +94,8 @@ void Ads::onProfileChanged(const data::Profile& profile) {
                    .setupComplete = isSetUp(profile)});
 }
 
+void Ads::eraseData() { engine_->db.erase(); }
+
 bool Ads::lookUpAd(const std::string& adId, SharedAd& ad) const {
   const auto found = engine_->messenger->lookUpAd(adId);
   if (!found) return false;

@@ -72,6 +72,7 @@ class Ads {
   void receiveUiMessage(const std::string& source, const std::string& text);
   void onPushMessage(const yul::json::parser::Object& document);
   void onProfileChanged(const data::Profile& profile);
+  void eraseData();  // with this run's end, or the next start
 
   // Ads in chats. False for one that isn't known.
   struct SharedAd {

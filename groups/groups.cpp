@@ -141,6 +141,8 @@ void Groups::publishProfile(const data::Profile& profile, core::AvatarManager& a
        }});
 }
 
+void Groups::eraseData() { engine_->core.eraseAllGroupsData(); }
+
 void Groups::stickerPackReady(const std::string& packId) {
   YUL_LOG(6) << coreLogName << "::stickerPackReady: sticker pack name=" << packId;
   engine_->chats.stickers->stickerPackReady(packId);

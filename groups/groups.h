@@ -111,6 +111,7 @@ class Groups {
   void handleInboundCmime(const yul::hvx::MessageIn& message);
 
   void publishProfile(const data::Profile& profile, core::AvatarManager& avatars);
+  void eraseData();  // groups, with their files
   void stickerPackReady(const std::string& packId);
 
   void searchGroupNames(const std::string& text, std::uint32_t limit, const search::Consumer&);

@@ -48,6 +48,13 @@ AdsDb::AdsDb(const yul::db::Sqlite3& library, const Options& options, Listeners 
   prv_makeImageCache();
 }
 
+void AdsDb::erase() {
+  std::error_code error;
+  std::filesystem::remove_all(imageCachePath, error);
+  if (error) YUL_LOG(2) << name << ": Can't remove " << imageCachePath << ": " << error.message();
+  database_.markForDeletion(true);
+}
+
 void AdsDb::prv_makeImageCache() const {
   namespace fs = std::filesystem;
   std::error_code error;

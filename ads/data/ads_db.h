@@ -33,6 +33,7 @@ class AdsDb {
         kmx::kmxds::MessageSender& ui);
 
   yul::db::Database& database() { return database_; }
+  void erase();  // the images at once, the database with this object
   operator yul::db::StatementCache&() { return statements_; }
 
   const Listeners listeners;

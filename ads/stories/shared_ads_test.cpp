@@ -1,6 +1,7 @@
 #include "programs/server/services/messaging/messaging.h"
 #include "programs/server/services/routing.h"
 #include "testing/ad_story.h"
+#include "testing/group_story.h"
 
 using namespace testing_support;
 using server::jsonReply;
@@ -44,6 +45,18 @@ TEST_F(SharedAdStory, AnAdIsSharedInAChatUntilItEnds) {
     server.push(phone->pin, "AD_DATA", R"({"adTermination":{"id":"p1"}})");
     phone->seesIn("message", R"({"adId":""})");
   }
+}
+
+TEST_F(SharedAdStory, AWipedPhoneKeepsNeitherAdsNorGroups) {
+  startWithAds({ann});
+  fetch(richAd("p1"));
+  GroupStory::createGroup(ann);
+  ann.say(R"({"qaidCredentials":{"ecoId":"somebody else"}})");
+  ann.awaitLog("Wiping all data");
+  ann.restart();
+  EXPECT_THAT(adsSql(ann, "select 1 from Ads"), IsEmpty());
+  EXPECT_THAT(imageFiles(ann), IsEmpty());
+  EXPECT_THAT(ann.sql("select 1 from Groups", "kgxgroups/kgxgroups.db"), IsEmpty());
 }
 
 TEST_F(SharedAdStory, AMessageStopsNamingAnAdThatWontCome) {

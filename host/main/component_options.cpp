@@ -5,6 +5,7 @@
 #include "host/core_config.h"
 #include "ports/device/device_info.h"
 #include "ports/device/service.h"
+#include "runtime/db/files_folder.h"
 #include "runtime/main/config.h"
 
 namespace kmx::marlow {
@@ -32,7 +33,8 @@ Unit ComponentOptions::prv_duration(const char* key) const {
 }
 
 std::string ComponentOptions::prv_directory(const char* key) const {
-  return dataDirectory() / config.get<Path>(key).relative_path();
+  return yul::db::filesFolder(masterDbFile(), service_.deviceInfo().databaseKey, dataDirectory()) /
+         config.get<Path>(key).relative_path();
 }
 
 Permissions ComponentOptions::prv_mode(const char* key) const {
@@ -62,7 +64,9 @@ yul::http::Multi::Settings ComponentOptions::http() const {
 
 // The master database, and the local user's profile in it.
 
-Path ComponentOptions::masterDbFile() const { return prv_directory("database.master.filename"); }
+Path ComponentOptions::masterDbFile() const {
+  return dataDirectory() / config.get<Path>("database.master.filename").relative_path();
+}
 
 Permissions ComponentOptions::masterDbMode() const { return prv_ownMode("database.master.mode"); }
 
@@ -104,21 +108,23 @@ db::MasterDb::Config ComponentOptions::masterDb() const {
 }
 
 data::Profile::Host ComponentOptions::profileHost(
-    std::string pin, std::function<void()> stop,
+    std::string pin, std::function<void()> stop, std::function<void()> onWiped,
     std::function<void(const data::Profile&)> onChange) const {
   const auto& device = service_.deviceInfo();
-  return {.pin = std::move(pin),
-          .guids = config.get<std::vector<std::string>>("core.guid"),
-          .deviceModel = device.model,
-          .osVersion = device.os,
-          .appVersion = yul::version::Version(device.appVersion),
-          .stop = std::move(stop),
-          .directories = {prv_directory("fileTransfer.receive.auto.directory"),
-                          prv_directory("fileTransfer.staging.directory"),
-                          prv_directory("avatar.directory")},
-          .onChange = std::move(onChange),
-          .clientCapabilities = service_.clientCapabilities(),
-          .whitelabelId = service_.whitelabelId()};
+  return {
+      .pin = std::move(pin),
+      .guids = config.get<std::vector<std::string>>("core.guid"),
+      .deviceModel = device.model,
+      .osVersion = device.os,
+      .appVersion = yul::version::Version(device.appVersion),
+      .stop = std::move(stop),
+      .onWiped = std::move(onWiped),
+      .directories = {prv_directory("fileTransfer.receive.auto.directory"),
+                      prv_directory("fileTransfer.staging.directory"),
+                      prv_directory("avatar.directory"), dataDirectory() / yul::db::unkeyedFolder},
+      .onChange = std::move(onChange),
+      .clientCapabilities = service_.clientCapabilities(),
+      .whitelabelId = service_.whitelabelId()};
 }
 
 // Messaging.

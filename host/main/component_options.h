@@ -50,6 +50,7 @@ class ComponentOptions {
   yul::os::Permissions masterDbMode() const;
   db::MasterDb::Config masterDb() const;
   data::Profile::Host profileHost(std::string pin, std::function<void()> stop,
+                                  std::function<void()> onWiped,
                                   std::function<void(const data::Profile&)> onChange) const;
 
   yul::hvx::RateLimiter::Options limiter(const std::string& contentType) const;

@@ -32,7 +32,7 @@ std::string loadPin(db::MasterDb& db) {
 
 DbSetup::DbSetup(yul::io::AsyncLoop& loop, Service& service, const yul::db::Sqlite3& library,
                  const yul::crypto::KpCrypto& crypto, const ComponentOptions& options,
-                 const std::filesystem::path& dataDirectory,
+                 const std::filesystem::path& dataDirectory, std::function<void()> onWiped,
                  std::function<void(const data::Profile&)> onProfileChange)
     : keyStore(crypto, db),
       db(library, crypto, options.masterDbFile(), keyStore, options.masterDb()),
@@ -41,7 +41,8 @@ DbSetup::DbSetup(yul::io::AsyncLoop& loop, Service& service, const yul::db::Sqli
       requests(db),
       profile(db, requests, ratingDelay,
               options.profileHost(
-                  loadPin(db), [&loop] { loop.stop(); }, std::move(onProfileChange))),
+                  loadPin(db), [&loop] { loop.stop(); }, std::move(onWiped),
+                  std::move(onProfileChange))),
       endpointId(db::EndpointDb::read(library, crypto, dataDirectory / "endpoint.db",
                                       {.key = service.deviceInfo().databaseKey})) {
   const auto& file = db.database().file();  // another one than the configured when it is encrypted

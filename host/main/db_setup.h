@@ -26,7 +26,7 @@ struct DbSetup {
   // Throws kmx::core::init_error, yul::main::not_found or yul::db::db_error.
   DbSetup(yul::io::AsyncLoop& loop, Service& service, const yul::db::Sqlite3& library,
           const yul::crypto::KpCrypto& crypto, const ComponentOptions& options,
-          const std::filesystem::path& dataDirectory,
+          const std::filesystem::path& dataDirectory, std::function<void()> onWiped,
           std::function<void(const data::Profile&)> onProfileChange);
 
   crypto::DbKeyStore keyStore;

@@ -47,8 +47,9 @@ Main::Main(yul::io::AsyncLoop& loop, const ComponentOptions& options, Service& s
       sqlite_({.useTempDirectory = true,
                .tempDirectory = dataDirectory_,
                .skipConfiguration = service.sqliteConfigured}),
-      store_(loop, service, sqlite_, crypto_, options, dataDirectory_,
-             [this](const data::Profile&) { prv_publishProfile(); }),
+      store_(
+          loop, service, sqlite_, crypto_, options, dataDirectory_, [this] { prv_eraseOthers(); },
+          [this](const data::Profile&) { prv_publishProfile(); }),
       stats_(store_.db),
       identity_(loop, ids_get_token),
       tokens_(

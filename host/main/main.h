@@ -89,6 +89,7 @@ class Main {
   yul::qaid::TokenManager::Fetchers prv_tokenFetchers();
   void prv_onPlatformMessage(PlatformPublisher::Message& message);
   void prv_publishProfile();
+  void prv_eraseOthers();
   void prv_startUp(Service& service);
 
   // The ground.

@@ -73,6 +73,12 @@ void Main::prv_publishProfile() {
   publish("age manager profile publish", [this] { age_.evaluateChannelsState(); });
 }
 
+// What the other engines have of an account goes with it.
+void Main::prv_eraseOthers() {
+  yul::guarded(*this, [this] { groups_.eraseData(); });
+  yul::guarded(*this, [this] { ads_.eraseData(); });
+}
+
 void Main::prv_onPlatformMessage(PlatformPublisher::Message& message) {
   if (std::string_view(message.type()) == "internal") {
     YUL_LOG(7) << *this << ": Received " << message;

@@ -51,6 +51,17 @@ TEST_F(Pictures, APhotoArrivesSmallAndUprightAndLargeOnRequest) {
   EXPECT_TRUE(largeOf(picture["id"]) == bytesOf(photo));
 }
 
+TEST_F(Pictures, StayWhenTheCoreOnceStartsWithoutTheKey) {
+  sendPicture(photo);
+  const std::string file = arrives()["smallestPicturePath"], before = bytesOf(file);
+  for (const char* key : {"key", "", "key"}) {
+    bob.options.databaseKey = key;
+    bob.restart();
+  }
+  EXPECT_EQ(bob.list("contact").size(), 1u);
+  EXPECT_TRUE(bytesOf(file) == before);
+}
+
 TEST_F(Pictures, TheLargeOneGoesUnaskedIfTheUserLikes) {
   ann.say(R"({"requestListChange":{"type":"global","elements":[
               {"name":"autoLargePictures","value":true}]}})");

@@ -26,7 +26,7 @@ Retries retries(const Setup& setup, const char* sent, const char* acked = nullpt
 
 Engine::Engine(Outside rest, const Options& options)
     : Engine(std::move(rest), options,
-             Setup(options.dataDirectory, options.configurationDirectory)) {}
+             Setup(options.dataDirectory, options.configurationDirectory, options.databaseKey)) {}
 
 Engine::Engine(Outside rest, const Options& options, const Setup& setup)
     : outside(std::move(rest)),

@@ -4,6 +4,7 @@
 
 #include <boost/program_options.hpp>
 
+#include "runtime/db/files_folder.h"
 #include "runtime/log/log.h"
 #include "runtime/main/declaration.h"
 
@@ -88,10 +89,10 @@ Options declareOptions() {
 }  // namespace
 
 Setup::Setup(const std::filesystem::path& dataDirectory,
-             const std::filesystem::path& configurationDirectory)
+             const std::filesystem::path& configurationDirectory, const std::string& databaseKey)
     : config(0, nullptr, Options(), declareOptions(), {}, configurationDirectory / "kgxgroups.cfg"),
       databaseFile(dataDirectory / text("database.filename")),
-      photosDirectory(dataDirectory / "photos") {
+      photosDirectory(yul::db::filesFolder(databaseFile, databaseKey, dataDirectory) / "photos") {
   YUL_LOG(6) << "Setup: database = " << databaseFile;
   YUL_LOG(6) << "Setup: photos directory = " << photosDirectory;
 }

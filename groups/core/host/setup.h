@@ -14,7 +14,7 @@ namespace kgx::core {
 // Boost's option errors for a file with other keys or bad values.
 struct Setup {
   Setup(const std::filesystem::path& dataDirectory,
-        const std::filesystem::path& configurationDirectory);
+        const std::filesystem::path& configurationDirectory, const std::string& databaseKey);
 
   std::string text(const char* key) const { return config.get<std::string>(key); }
   bool flag(const char* key) const { return config.get<bool>(key); }
