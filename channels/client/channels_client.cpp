@@ -2,6 +2,7 @@
 
 #include "channels/steps.h"
 #include "protocol/platform_code.h"
+#include "runtime/guarded.h"
 #include "runtime/http/curl.h"
 #include "runtime/http/multi.h"
 #include "runtime/text/uri.h"
@@ -44,7 +45,34 @@ bool ChannelsClient::get(std::string url, Completion completion) {
 }
 
 bool ChannelsClient::put(std::string url, std::string body, Completion completion) {
-  return send({Method::PUT, std::move(url), std::move(body), std::move(completion)});
+  Edit edit{std::move(body), std::move(completion)};
+  if (const auto others = edits_.find(url); others != edits_.end()) {
+    others->second.push_back(std::move(edit));
+    return true;
+  }
+  if (!prv_sendEdit(url, edit)) return false;
+  edits_[url];
+  return true;
+}
+
+bool ChannelsClient::prv_sendEdit(const std::string& url, const Edit& edit) {
+  return send({Method::PUT, url, edit.body,
+               [this, url, completion = edit.completion](const Response& response) {
+                 prv_sendNextEdit(url);
+                 if (completion) completion(response);
+               }});
+}
+
+void ChannelsClient::prv_sendNextEdit(const std::string& url) {
+  for (auto& waiting = edits_[url]; !waiting.empty();) {
+    const Edit next = std::move(waiting.front());
+    waiting.pop_front();
+    if (prv_sendEdit(url, next)) return;
+    yul::guarded(className, [&] {
+      if (next.completion) next.completion(Response());
+    });
+  }
+  edits_.erase(url);
 }
 
 bool ChannelsClient::post(std::string url, std::string body, Completion completion) {

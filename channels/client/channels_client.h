@@ -2,7 +2,9 @@
 
 #include <chrono>
 #include <cstdint>
+#include <deque>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -69,6 +71,7 @@ class ChannelsClient {
   // request is forgotten.
   bool send(Request request);
   bool get(std::string url, Completion completion);
+  // Of edits of one thing the last must win: each waits for the answer to those before it.
   bool put(std::string url, std::string body, Completion completion);
   bool post(std::string url, std::string body, Completion completion);
 
@@ -98,7 +101,14 @@ class ChannelsClient {
  private:
   using Clock = yul::io::Clock;
 
+  struct Edit {
+    std::string body;
+    Completion completion;
+  };
+
   bool prv_send(const Request& request, bool mayRetry);
+  bool prv_sendEdit(const std::string& url, const Edit& edit);
+  void prv_sendNextEdit(const std::string& url);
   void prv_trackUrlPrefix(const std::string& url, const yul::http::Response& response);
   void prv_resetUrlPrefix(bool force);
   void prv_onChannelStats(const ChannelUri& channel, data::ChannelStats::TimeRange::type range,
@@ -110,6 +120,7 @@ class ChannelsClient {
   Options options_;
   std::string urlPrefix_;  // with the host that the service has moved us to, until the expiry
   Clock::time_point urlPrefixExpiry_;
+  std::map<std::string, std::deque<Edit>> edits_;  // by URL, those that wait; one is under way
   std::string deviceDescriptor_;
   std::uint32_t categoryVersion_ = 0;
   const std::shared_ptr<void> cookies_;

@@ -118,7 +118,10 @@ TEST_F(ChannelAccount, ChannelsForAdultsAreLeftWhenTheUserTurnsOutToBeYounger) {
   begin({bob});
   for (const char* age : {"18", "21", "13"}) bob.seesIn("channel", R"({"minAge":$})", Raw{age});
 
+  server.script("DELETE /kmxchannels/channels/C1/*", {.status = 500});
   tellDateOfBirth(bob, yearsAgo(15));
+  bob.awaitLog("Can't unsubscribe from channelId=\"C1\"");
+  bob.restart();
   for (const char* id : {"C1", "C2"}) {
     bob.seesRemoved("localChannel", R"({"uri":"$"})", uriOf(id));
     bob.seesIn("channel", R"({"uri":"$","status":"Remote","isRestricted":true})", uriOf(id));

@@ -121,6 +121,26 @@ TEST_F(ChannelOwner, EditsSettingsHoursAndAvatarAndReadersSeeIt) {
             R"({"officeHoursTimeZone":"","officeHours":[]})");
 }
 
+TEST_F(ChannelOwner, AnAvatarThatTheServiceDidntTakeIsNoneLater) {
+  beginWithChannel({ann});
+  server.script("PUT /kmxchannels/channels/C1", {.status = 500});
+  change(image(picture(ann, "avatar")));
+  ann.seesIn("channel", R"({"uri":"$","mostRecentError":"NetworkFailure"})", news);
+  ann.settle();
+  EXPECT_EQ(filesOf(ann), 0u);
+}
+
+TEST_F(ChannelOwner, TheLastOfTwoEditsWins) {
+  constexpr auto edit = "PUT /kmxchannels/channels/C1";
+  beginWithChannel({ann});
+  server.hold(edit);
+  for (const char* name : {"First", "Second"}) change(fill(R"("displayName":"$")", name));
+  server.awaitCall(edit), ann.settle();
+  EXPECT_THAT(server.calls(edit), SizeIs(1));
+  server.release();
+  ann.seesIn("channel", R"({"displayName":"Second"})");
+}
+
 TEST_F(ChannelOwner, AFailedUploadLeavesTheUsersPictureAlone) {
   beginWithChannel({ann});
   server.script("POST /channelfiles/*", {.status = 500});
@@ -155,6 +175,20 @@ TEST_F(ChannelOwner, PostsTextsAndPictures) {
   server.use<server::ChannelFiles>()->credential = "renewed";
   post("again", ',' + image(picture(ann, "photo")));
   EXPECT_THAT(server.calls("GET /kmxchannels/*/mediaStorageAttrs"), SizeIs(2));
+}
+
+TEST_F(ChannelOwner, SeesAPostThatWasPublishedAlthoughHeRemovedItBefore) {
+  constexpr auto feeds = "POST /kmxchannels/channels/C1/feeds/";
+  beginWithChannel({ann});
+  server.hold(feeds);
+  ann.say(R"({"requestListAdd":{"type":"pendingPost","elements":[
+                {"channelUri":"$","content":"oops"}]}})",
+          news);
+  server.awaitCall(feeds);
+  ann.say(R"({"requestListRemove":{"type":"pendingPost","elements":[{"id":"1"}]}})");
+  ann.seesRemoved("pendingPost", R"({"id":"1"})");
+  server.release();
+  ann.seesIn("channelPost", R"({"content":"oops"})");
 }
 
 TEST_F(ChannelOwner, APostThatFailsStaysWithItsReason) {

@@ -100,6 +100,44 @@ TEST_F(ChannelReader, PagesThroughPostsOfWhichTheNewestAreKept) {
   bob.sees(R"({"sparseElements":{"temporaryError":"GeneralFailure"}})");
 }
 
+TEST_F(ChannelReader, APageThatWasUnderWayUndoesNothing) {
+  constexpr auto feeds = "GET /kmxchannels/channels/C1/feeds";
+  beginWithChannel({ann, bob});
+  const auto gone = post("gone"), edited = post("edted");
+  bob.seesIn("channelPost", R"({"content":"edted"})");
+  server.forget(), server.hold(feeds);
+  bob.say(R"({"requestSparseElements":{"type":"channelPost","id":"$","cookie":"held"}})", news);
+  server.awaitCall(feeds);
+  ann.say(R"({"requestChannelPostDelete":{"channelUri":"$","postId":"$"}})", news, gone);
+  bob.seesRemoved("recentChannelPosts", R"({"id":"$"})", gone);
+  ann.say(R"({"requestChannelPostUpdate":{"channelUri":"$","postId":"$","content":"edited"}})",
+          news, edited);
+  bob.seesIn("channelPost", R"({"content":"edited"})");
+  post("new");
+  bob.seesIn("channelPost", R"({"content":"new"})");
+
+  server.release();
+  bob.sees(R"({"sparseElements":{"cookie":"held"}})");
+  EXPECT_THAT(each("content", bob.list("recentChannelPosts")), ElementsAre("new", "edited"));
+}
+
+// Its owner names the address, which may be anybody's.
+TEST_F(ChannelReader, AnAvatarThatChangesAllTheTimeIsFetchedWhenItIsAskedFor) {
+  beginWithChannel({bob});
+  server.script("GET /avatars/*", server::Reply{.body = "image"}, server.always);
+  const auto nth = [&](int i) { return server.url(fill("/avatars/$", i)); };
+  for (int i = 1; i <= 8; ++i) {
+    const auto avatar =
+        fill(R"({\"fullRes\":{\"x\":64,\"y\":64},\"url\":\"$\",\"altRes\":[]})", Raw{nth(i)});
+    service()->push(bob.ecoId, "Channel", fill(R"({"id":"C1","avatarUrl":"$"})", Raw{avatar}));
+  }
+  bob.awaitLog("changes too often", 3);
+  bob.settle();
+  bob.element("channel", fill(R"({"uri":"$"})", news));
+  server.awaitCall("GET /avatars/8");
+  EXPECT_THAT(server.calls("GET /avatars/*"), SizeIs(6));
+}
+
 TEST_F(ChannelReader, HypesAndReadsPostsAndSeesTheirCounts) {
   beginWithChannel({ann, bob});
   const auto first = post("first"), second = post("second");

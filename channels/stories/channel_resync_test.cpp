@@ -98,6 +98,19 @@ TEST_F(ChannelResync, OfChannelsWhoseDetailsFailOnlyThoseGoThatAreGone) {
   EXPECT_THAT(channels(), testing::Contains(news));
 }
 
+TEST_F(ChannelResync, AnIdIsTheSameInAnyCase) {
+  beginWithBoth();
+  ann.stop(), server.forget();
+  server.script(subscribed,
+                server::jsonReply(
+                    R"({"channels":[{"channelId":"c2","favourite":false,"lastModifiedTime":1}]})"));
+  constexpr auto details = "GET /kmxchannels/channels/c2";
+  server.script(details, server::jsonReply(service()->details("C2")));
+  ann.start();
+  server.awaitCall(details);
+  EXPECT_THAT(channels(), UnorderedElementsAre(news, uriOf("C2")));
+}
+
 TEST_F(ChannelResync, AListThatWasUnderWayUndoesNothing) {
   beginWithBoth();
   service()->add(bob.ecoId);

@@ -1,6 +1,9 @@
 #include "channels/messenger/account/resync.h"
 
+#include <algorithm>
+
 #include "channels/client/channels_client.h"
+#include "channels/messenger/chats/channel_invitations.h"
 #include "channels/messenger/directory/channel_details.h"
 #include "channels/messenger/directory/channel_publisher.h"
 #include "channels/messenger/directory/recommendations.h"
@@ -21,8 +24,12 @@ using data::ChannelOwnerProfile;
 
 constexpr unsigned maxRequestsAtOnce = 5;  // for the details of one list's channels
 
+char lowerCase(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c; }
+
+// That the user isn't blocked any more is no change of the channel.
 bool isUnchanged(db::MasterDb& db, const std::string& channelId, std::uint64_t time) try {
-  return ChannelData::getLastModificationTime(db, channelId) == time;
+  return ChannelData::getLastModificationTime(db, channelId) == time &&
+         !ChannelData(db, channelId).isBlocked;
 } catch (const not_found& e) {
   YUL_LOG(6) << messengerName
              << ": Can't find channel data for channel externalId=" << inQuotes(channelId) << ": "
@@ -41,10 +48,14 @@ bool isUnchanged(db::MasterDb& db, const std::string& channelId, std::uint64_t t
 struct Resync::List {
   bool isOwnerList;
   std::uint64_t asked;
-  std::set<std::string> seen = {};
+  std::set<std::string, IgnoringCase> seen = {};
   unsigned requests = 0;
   std::vector<kmx::data::User> newOwners = {};
 };
+
+bool Resync::IgnoringCase::operator()(std::string_view a, std::string_view b) const {
+  return std::ranges::lexicographical_compare(a, b, {}, lowerCase, lowerCase);
+}
 
 Resync::Resync(ChannelMessenger& owner, const ChannelMessenger::Neighbours& core)
     : Concern(owner, core) {
@@ -99,6 +110,7 @@ void Resync::resync(bool force) {
     nextResyncTime_ = {};
     return;
   }
+  owner_.restrictions->recheckRestrictedChannels();  // leaving one may have failed
   const auto onSubscribedChannels = [this, asked = changeCount_](const Response& response) {
     if (response.status == 200) return prv_onServerChannelList(response.entity, {false, asked});
     YUL_LOG(2) << messengerName << ": Can't resync subscribed channels."
@@ -203,6 +215,7 @@ void Resync::prv_takeChannel(List& list, const std::string& channelId, bool isFa
                           ChannelData::Fields{.externalId = channelId}, &owner);
     owner_.publisher->publishChannel({}, *channel.channelId, true);
     if (owner) list.newOwners.push_back(std::move(*owner));
+    if (!list.isOwnerList) owner_.invitations->acceptChannelInvitations(channelId);
   }
   owner_.recommendations->removeRecommendation(channelId);
 

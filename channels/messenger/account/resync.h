@@ -30,6 +30,10 @@ class Resync : public yul::Concern<ChannelMessenger> {
  private:
   using Clock = yul::io::Clock;
   struct List;
+  struct IgnoringCase {  // as the service writes ids
+    using is_transparent = void;
+    bool operator()(std::string_view a, std::string_view b) const;
+  };
 
   bool prv_isDue(bool hasChannels) const;
   void prv_onOwnerProfileResponse(const yul::http::Response& response, std::uint64_t asked);
@@ -45,7 +49,7 @@ class Resync : public yul::Concern<ChannelMessenger> {
   std::set<std::string> pendingChannelResyncs_;  // each answer asks for the next
   // Changes of membership are counted, and a request remembers the count.
   std::uint64_t changeCount_ = 0;
-  std::map<std::string, std::uint64_t> lastChanges_;
+  std::map<std::string, std::uint64_t, IgnoringCase> lastChanges_;
   yul::qaid::TokenManager::Token::Listener tokenListener_;
 };
 

@@ -38,7 +38,8 @@ bool ChannelDetails::applyChannelDetails(const Object& details, const Source& so
   if (avatar.imageUrl && ChannelData::needsImageDownload(core_.db, channelId) &&
       !(avatar.isFullResolution &&
         owner_.images->promotePendingAvatar(channel.data, channelId, *avatar.imageUrl))) {
-    owner_.images->requestChannelImage(channelId, *avatar.imageUrl);
+    channel.isOwner() ? owner_.images->requestChannelImage(channelId, *avatar.imageUrl)
+                      : owner_.images->requestUnasked(channelId, *avatar.imageUrl);
   }
   if (channel.uri.first()) owner_.publisher->publishChannel(source.cookie, *channel.data.id, false);
   if (!channel.isOwner() && fields.chatEnabled == false) prv_endOwnersChat(channel, details);

@@ -17,6 +17,7 @@ using data::ChannelData;
 
 constexpr char pendingName[] = "pending_image";
 constexpr char avatarPrefix[] = "image";
+constexpr unsigned maxUnaskedPerHour = 5;
 
 // Each avatar has a name of its own, so that the screen sees that it is another.
 fs::path newAvatarFile(const fs::path& directory) {
@@ -107,6 +108,19 @@ void ChannelImages::requestIfNeeded(const ChannelData& channel) {
   }
 }
 
+void ChannelImages::requestUnasked(const std::string& channelId, const std::string& url) {
+  auto& fetches = unasked_[channelId];
+  const auto now = std::chrono::steady_clock::now();
+  if (!fetches.count || now - fetches.since >= std::chrono::hours(1)) fetches = {.since = now};
+  if (fetches.count == maxUnaskedPerHour) {
+    YUL_LOG(4) << messengerName << ": The avatar of channelId=" << inQuotes(channelId)
+               << " changes too often; fetching it when it is asked for";
+    return;
+  }
+  ++fetches.count;
+  requestChannelImage(channelId, url);
+}
+
 void ChannelImages::requestChannelImage(const std::string& channelId, const std::string& url) {
   if (!download(url, [=, this](const Response& response) {
         prv_onChannelImageFetched(channelId, url, response);
@@ -167,6 +181,12 @@ void ChannelImages::savePendingAvatar(const ChannelData& channel, const std::str
   if (canSaveIn(directory, what) && !saveImage(bytes, directory / pendingName)) {
     YUL_LOG(2) << messengerName << ": Failed to save " << what << "; discarding";
   }
+}
+
+void ChannelImages::dropPendingAvatar(const std::string& channelId) {
+  if (!ChannelData::exists(core_.db, channelId)) return;
+  const yul::os::Unlinker dropped(
+      fs::path(ChannelData(core_.db, channelId).getDirectory(core_.db)) / pendingName);
 }
 
 void ChannelImages::discardPendingAvatar(const std::string& channelId, const Path& file) {

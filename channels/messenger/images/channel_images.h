@@ -1,7 +1,9 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <optional>
 
 #include "channels/messenger/channel_messenger.h"
@@ -28,11 +30,15 @@ class ChannelImages : public yul::Concern<ChannelMessenger> {
   // Fetches an avatar, stores and shows it.
   void requestChannelImage(const std::string& channelId, const std::string& url);
   void requestIfNeeded(const data::ChannelData& channel);
+  // The same for a change that nobody has asked for, a few times an hour for each channel: it is
+  // the owner who names the URL. Beyond that the avatar is fetched when the channel is asked for.
+  void requestUnasked(const std::string& channelId, const std::string& url);
 
   // An own channel's new avatar is kept aside until the service has it; then it needs no download.
   void savePendingAvatar(const data::ChannelData& channel, const std::string& bytes);
   bool promotePendingAvatar(const data::ChannelData& channel, const std::string& channelId,
                             const std::string& imageUrl);
+  void dropPendingAvatar(const std::string& channelId);  // it would pass for any later avatar
   // After a failed upload of a file: removes it if it is that copy, and not the user's own picture.
   void discardPendingAvatar(const std::string& channelId, const Path& file);
   // Makes it the image of a channel that the service doesn't know yet.
@@ -45,7 +51,13 @@ class ChannelImages : public yul::Concern<ChannelMessenger> {
                             const std::optional<std::string>& url);
   bool prv_adopt(const Path& file, bool isRecorded);
 
+  struct Fetches {
+    std::chrono::steady_clock::time_point since;
+    unsigned count = 0;
+  };
+
   const std::shared_ptr<void> cookies_;
+  std::map<std::string, Fetches> unasked_;  // by channel
 };
 
 }  // namespace kmx::channels

@@ -45,6 +45,7 @@ bool Subscriptions::prv_sendChange(Method::type method, const std::string& chann
                                    std::string body, ChannelsClient::Completion completion) {
   const auto onResponse = [this, completion](const Response& response) {
     channelListChangePending_ = false;
+    if (!response.status) owner_.resync->retryLater();  // the service may have done it
     yul::guarded(messengerName, [&] { completion(response); });
     prv_unsubscribeNextRestricted();
   };
@@ -266,6 +267,7 @@ void Subscriptions::prv_unsubscribe(const Client& client, const std::string& cha
       })) {
     YUL_LOG(2) << messengerName
                << ": Can't request unsubscription from channel=" << inQuotes(channelId);
+    if (restricted) owner_.resync->retryLater();
     prv_sendUnsubscribeError(client, channelId, "GeneralFailure");
   }
 }
@@ -276,6 +278,7 @@ void Subscriptions::prv_onUnsubscribeResponse(const Client& client, const std::s
     YUL_LOG(2) << messengerName << ": Can't unsubscribe from channelId=" << inQuotes(channelId)
                << ": " << response;
     if (owner_.removal->isGone(response, channelId)) return;
+    if (restricted) owner_.resync->retryLater();
     return prv_sendUnsubscribeError(client, channelId, failureOf(response, "GeneralFailure"));
   }
   if (!Channel::exists(core_.db, channelId)) return;

@@ -65,9 +65,10 @@ void ChannelEditing::prv_change(const std::string& channelId, const JsonReader& 
   }
 }
 
-bool ChannelEditing::prv_put(const std::string& channelId, const std::string& body) {
+bool ChannelEditing::prv_put(const std::string& channelId, const std::string& body, bool isAvatar) {
   const auto onResponse = [=, this](const Response& response) {
     prv_onChannelUpdated(channelId, response);
+    if (isAvatar) owner_.images->dropPendingAvatar(channelId);
   };
   if (core_.client.put(core_.client.channelPath(channelId), body, onResponse)) return true;
   prv_respondWithError(ChannelExternalUri(channelId), Error::NetworkFailure);
@@ -125,9 +126,11 @@ void ChannelEditing::prv_uploadChannelImage(const std::string& channelId, const 
 void ChannelEditing::prv_updateChannelImageOnServer(const std::string& channelId,
                                                     const std::string& avatarUrl) {
   YUL_LOG(5) << messengerName << ": Updating image data on server for channelId=" << channelId;
-  if (!prv_put(channelId, jsonText([&](JsonWriter& body) { body.add("avatarUrl", avatarUrl); }))) {
+  if (!prv_put(channelId, jsonText([&](JsonWriter& body) { body.add("avatarUrl", avatarUrl); }),
+               true)) {
     YUL_LOG(2) << messengerName
                << ": Can't update Channel image information for channelId=" << inQuotes(channelId);
+    owner_.images->dropPendingAvatar(channelId);
   }
 }
 

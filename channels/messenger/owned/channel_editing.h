@@ -28,7 +28,7 @@ class ChannelEditing : public yul::Concern<ChannelMessenger> {
   void prv_failCreation(std::int64_t id, Error::type error = Error::NetworkFailure);
 
   void prv_change(const std::string& channelId, const yul::json::parser::Object& element);
-  bool prv_put(const std::string& channelId, const std::string& body);
+  bool prv_put(const std::string& channelId, const std::string& body, bool isAvatar = false);
   void prv_onChannelUpdated(const std::string& channelId, const yul::http::Response& response);
   bool prv_readChannelImage(const protocol::ChannelUri& uri, const std::string& path,
                             std::string& bytes);

@@ -128,7 +128,7 @@ void PostEditing::prv_sendPost(const PendingPost& post, const std::optional<std:
   const PostText text{post.content, post.title, image};
   const auto onResponse = [this, text, id = post.id,
                            channelId = post.channelExternalId](const Response& response) {
-    if (response.status == 201) return prv_onPostCreated(id, text, response.entity);
+    if (response.status == 201) return prv_onPostCreated(id, channelId, text, response.entity);
     YUL_LOG(2) << messengerName << ": Received error response from server when attempting to add a "
                << "post for pendingPostId=\"" << id << "\"; response status=" << response;
     prv_failPendingPost(id, response.status == 401 ? Error::AuthorizationFailure
@@ -142,15 +142,17 @@ void PostEditing::prv_sendPost(const PendingPost& post, const std::optional<std:
   }
 }
 
-void PostEditing::prv_onPostCreated(std::int64_t id, const PostText& sent,
-                                    const std::string& entity) try {
-  const auto channelId = PendingPost(core_.db, id).channelExternalId;
+// The user may have removed the pending post meanwhile: it is published all the same.
+void PostEditing::prv_onPostCreated(std::int64_t id, const std::string& channelId,
+                                    const PostText& sent, const std::string& entity) try {
   if (PendingPost::remove(core_.db, id)) {
     sendOne(core_.ui, listRemove, list::pendingPost, Emittable(id));
   }
+  if (!data::Channel::isOwner(core_.db, channelId)) return;  // it has gone meanwhile
   data::ChannelPost::Removed trimmed;
   const auto post = owner_.posts->readPost(channelId, JsonReader(entity),
                                            {.trimmed = &trimmed, .defaults = sent});
+  owner_.posts->noteChange(post.externalId);
   owner_.posts->publishPost(post);
   owner_.posts->publishRecent(channelId, std::span(&post, 1), trimmed);
   owner_.globals->setHasNewChannelUpdate();

@@ -38,7 +38,8 @@ class PostEditing : public yul::Concern<ChannelMessenger> {
   void prv_addPendingPost(const std::string& channelId, const yul::json::parser::Object& element);
   void prv_uploadImageOf(const PendingPost& post);
   void prv_sendPost(const PendingPost& post, const std::optional<std::string>& image);
-  void prv_onPostCreated(std::int64_t id, const PostText& sent, const std::string& entity);
+  void prv_onPostCreated(std::int64_t id, const std::string& channelId, const PostText& sent,
+                         const std::string& entity);
   void prv_failPendingPost(std::int64_t id, PendingPost::Error::type error);
 
   std::optional<std::string> prv_pathOf(const Edit& edit, const char* verb);

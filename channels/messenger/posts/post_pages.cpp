@@ -38,8 +38,8 @@ void Posts::requestChannelPosts(const UiRequest& request) try {
     sendList(core_.ui, sparseElements, list::channelPost, posts, cached);
   }
   if (!core_.client.get(core_.client.channelPath(channelId) + "/feeds" + range->query,
-                        [=, this](const Response& response) {
-                          prv_onChannelPostsResponse(channelId, *range, response);
+                        [=, this, changed = prv_watchChanges()](const Response& response) {
+                          prv_onChannelPostsResponse(channelId, *range, *changed, response);
                         })) {
     YUL_LOG(2) << messengerName << ": Can't request posts for channel=" << inQuotes(channelId);
     core_.ui.sendTemporaryError(list::channelPost, "GeneralFailure", range->args);
@@ -60,7 +60,8 @@ struct Posts::Page {
 };
 
 void Posts::prv_onChannelPostsResponse(const std::string& channelId,
-                                       const ChannelLists::Range& range, const Response& response) {
+                                       const ChannelLists::Range& range, const Changed& changed,
+                                       const Response& response) {
   const auto fail = [&](const char* error) {
     core_.ui.sendTemporaryError(list::channelPost, error, unbounded(range.args));
   };
@@ -72,7 +73,7 @@ void Posts::prv_onChannelPostsResponse(const std::string& channelId,
   }
   Page page{range.args};
   try {
-    page = prv_storePage(channelId, range, response.entity);
+    page = prv_storePage(channelId, range, changed, response.entity);
   } catch (const json_error& e) {
     YUL_LOG(4) << messengerName
                << ": Can't parse posts response for channelId=" << inQuotes(channelId) << ": "
@@ -97,7 +98,7 @@ void Posts::prv_onChannelPostsResponse(const std::string& channelId,
 }
 
 Posts::Page Posts::prv_storePage(const std::string& channelId, const ChannelLists::Range& range,
-                                 const std::string& entity) {
+                                 const Changed& changed, const std::string& entity) {
   auto& db = core_.db;
   const auto limit = owner_.options.maxCachedPosts;
   Page page{range.args};
@@ -113,10 +114,14 @@ Posts::Page Posts::prv_storePage(const std::string& channelId, const ChannelList
       Post::loadSequences(db, channelId, cachedBefore);
     }
   }
-  page.posts = prv_readPostsResponse(
-      channelId, entity, {.isOlderPage = page.isOlder, .newestBefore = newestBefore}, page.args);
+  page.posts =
+      prv_readPostsResponse(channelId, entity, changed,
+                            {.isOlderPage = page.isOlder, .newestBefore = newestBefore}, page.args);
   for (const auto& [externalId, sequence] : cachedBefore) {
-    if (std::ranges::count(page.posts, externalId, &Post::externalId)) continue;
+    if (changed.contains(externalId) ||
+        std::ranges::count(page.posts, externalId, &Post::externalId)) {
+      continue;
+    }
     if (!Post::remove(db, externalId)) throw db_error("Can't remove post " + externalId);
     page.vanished.emplace_back("id", sequence);
   }
@@ -129,9 +134,11 @@ Posts::Page Posts::prv_storePage(const std::string& channelId, const ChannelList
   return page;
 }
 
-// Widens the arguments' bounds to the posts.
+// Widens the arguments' bounds to the posts. One that has changed since the page was asked for is
+// newer here, or gone.
 std::vector<Posts::Post> Posts::prv_readPostsResponse(const std::string& channelId,
-                                                      const std::string& entity, Reading reading,
+                                                      const std::string& entity,
+                                                      const Changed& changed, Reading reading,
                                                       SendArgs& args) {
   reading.isUpdate = !reading.isOlderPage && prv_isChannelUpdate(channelId);
   std::vector<Post> posts;
@@ -147,7 +154,13 @@ std::vector<Posts::Post> Posts::prv_readPostsResponse(const std::string& channel
                  << ", the post is marked as deleted: " << sizeOf(object);
       continue;
     }
-    const auto& sequence = posts.emplace_back(readPost(channelId, object, reading)).sequence;
+    const auto externalId = object.get("id").asString();
+    const bool hasChanged = changed.contains(externalId);
+    if (hasChanged && !Post::exists(core_.db, externalId)) continue;
+    const auto& sequence = posts
+                               .emplace_back(hasChanged ? Post(core_.db, externalId)
+                                                        : readPost(channelId, object, reading))
+                               .sequence;
     if (args.minId.value_or("").empty() || args.minId > sequence) args.minId = sequence;
     if (args.maxId < sequence) args.maxId = sequence;
   }
@@ -159,14 +172,15 @@ void Posts::refreshPosts(const std::string& channelId) {
   const auto url = core_.client.channelPath(channelId) +
                    "/feeds?reverse=true&limit=" + std::to_string(owner_.options.maxCachedPosts) +
                    "&includeStats=true";
-  if (!core_.client.get(url, [=, this](const Response& response) {
-        prv_onRefreshPostsResponse(channelId, response);
+  if (!core_.client.get(url, [=, this, changed = prv_watchChanges()](const Response& response) {
+        prv_onRefreshPostsResponse(channelId, *changed, response);
       })) {
     YUL_LOG(2) << messengerName << ": Can't request posts for channelId=" << inQuotes(channelId);
   }
 }
 
-void Posts::prv_onRefreshPostsResponse(const std::string& channelId, const Response& response) try {
+void Posts::prv_onRefreshPostsResponse(const std::string& channelId, const Changed& changed,
+                                       const Response& response) try {
   if (!owner_.removal->checkPostResponse(channelId, response)) {
     YUL_LOG(2) << messengerName << ": Error fetching posts for channelId=" << inQuotes(channelId)
                << ": " << response;
@@ -184,7 +198,7 @@ void Posts::prv_onRefreshPostsResponse(const std::string& channelId, const Respo
   }
   Post::setIsNewForChannel(core_.db, channelId, true);
   SendArgs args{.id = uriOf(channelId)};
-  const auto posts = prv_readPostsResponse(channelId, response.entity, {}, args);
+  const auto posts = prv_readPostsResponse(channelId, response.entity, changed, {}, args);
   Post::Removed trimmed;
   Post::enforceCacheLimit(core_.db, channelId, owner_.options.maxCachedPosts, trimmed);
   transaction.commit();

@@ -31,11 +31,24 @@ bool Posts::prv_isChannelUpdate(const std::string& channelId) const try {
 }
 
 bool Posts::update(const Post::Fields& changes) {
+  // Of counts, those in a page are as good.
+  if (changes.timeUpdated || changes.isRead || changes.isLiked) noteChange(changes.externalId);
   if (!Post::exists(core_.db, changes.externalId) || Post::update(core_.db, changes)) return true;
   YUL_LOG(2) << messengerName
              << ": Can't update channel post with externalId=" << changes.externalId
              << " for channelId=" << changes.channelExternalId;
   return false;
+}
+
+void Posts::noteChange(const std::string& externalId) {
+  std::erase_if(watched_, [](const auto& changed) { return changed.expired(); });
+  for (const auto& changed : watched_) changed.lock()->insert(externalId);
+}
+
+std::shared_ptr<const Posts::Changed> Posts::prv_watchChanges() {
+  auto changed = std::make_shared<Changed>();
+  watched_.push_back(changed);
+  return changed;
 }
 
 void Posts::publishPost(const Post& post) {

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <memory>
 #include <optional>
+#include <set>
 #include <span>
 
 #include "channels/messenger/channel_messenger.h"
@@ -42,7 +44,8 @@ class Posts : public yul::Concern<ChannelMessenger> {
     PostText defaults = {};
   };
   Post readPost(const std::string& channelId, const Object& object, const Reading& reading);
-  bool update(const Post::Fields& changes);  // if it is stored; false after an error
+  bool update(const Post::Fields& changes);        // if it is stored; false after an error
+  void noteChange(const std::string& externalId);  // pages that are under way don't know it
 
   // A post stands in three lists: its channel's, the recent ones of all channels unless the user
   // has hidden its updates, and the single ones.
@@ -55,18 +58,23 @@ class Posts : public yul::Concern<ChannelMessenger> {
 
  private:
   struct Page;
+  using Changed = std::set<std::string>;  // external ids
 
   bool prv_isChannelUpdate(const std::string& channelId) const;
+  std::shared_ptr<const Changed> prv_watchChanges();
   void prv_onChannelPostsResponse(const std::string& channelId, const ChannelLists::Range& range,
-                                  const yul::http::Response& response);
+                                  const Changed& changed, const yul::http::Response& response);
   Page prv_storePage(const std::string& channelId, const ChannelLists::Range& range,
-                     const std::string& entity);
+                     const Changed& changed, const std::string& entity);
   std::vector<Post> prv_readPostsResponse(const std::string& channelId, const std::string& entity,
-                                          Reading reading, kmxds::SendArgs& args);
-  void prv_onRefreshPostsResponse(const std::string& channelId,
+                                          const Changed& changed, Reading reading,
+                                          kmxds::SendArgs& args);
+  void prv_onRefreshPostsResponse(const std::string& channelId, const Changed& changed,
                                   const yul::http::Response& response);
   bool prv_onGetPostResponse(const std::string& channelId, const std::string& postId,
                              const ElementBatch& batch, const yul::http::Response& response);
+
+  std::vector<std::weak_ptr<Changed>> watched_;  // each since a page was asked for
 };
 
 }  // namespace kmx::channels

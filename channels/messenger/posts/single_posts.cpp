@@ -104,6 +104,7 @@ void Posts::processNewPost(const Object& object, bool isPush) {
       notification = owner_.notifications->raiseForPost(channelId, post.sequence, post.timePosted);
     }
     transaction.commit();
+    noteChange(post.externalId);
 
     publishPost(post);
     if (!channel.channelId) return;
@@ -129,6 +130,10 @@ void Posts::processUpdatedPost(const Object& object) {
       return;
     }
     const auto changes = ServiceReader::readPostUpdate(object);
+    if (Post::exists(core_.db, changes.externalId) &&
+        Post(core_.db, changes.externalId).timeUpdated > changes.timeUpdated) {
+      return;  // an older edit that was overtaken
+    }
     if (update(changes)) return publishChanges(channelId, std::span(&changes, 1), {});
     YUL_LOG(6) << messengerName << ": Pushed update post is empty.";
   });
@@ -154,6 +159,7 @@ void Posts::removePostLocally(const std::string& channelId, const std::string& p
                << ": Unable to delete post; Can't parse sequence =" << inQuotes(postId);
     return;
   }
+  noteChange(key->externalId);
   Post::remove(core_.db, key->externalId);  // else it goes with the next page
   const SendArgs ofChannel{.id = uriOf(channelId)};
   const Post::Removed removed{Emittable("id", postId)};

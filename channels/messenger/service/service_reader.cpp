@@ -132,7 +132,7 @@ std::uint64_t timeOf(const JsonReader& object, const char* key) {
 void ServiceReader::readChannelJson(const Object& object, bool isPartial,
                                     ChannelData::Fields& fields) const {
   const auto id = object.get("id").asString();
-  if (id != fields.externalId) {
+  if (!isSameId(id, fields.externalId.value_or(""))) {
     throw json_error("Parsing Channel data failed; channelId mismatch; got=" + id +
                      " expected=" + fields.externalId.value_or(""));
   }
