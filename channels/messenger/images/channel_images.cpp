@@ -110,7 +110,7 @@ void ChannelImages::requestIfNeeded(const ChannelData& channel) {
 
 void ChannelImages::requestUnasked(const std::string& channelId, const std::string& url) {
   auto& fetches = unasked_[channelId];
-  const auto now = std::chrono::steady_clock::now();
+  const auto now = yul::io::Clock::now();
   if (!fetches.count || now - fetches.since >= std::chrono::hours(1)) fetches = {.since = now};
   if (fetches.count == maxUnaskedPerHour) {
     YUL_LOG(4) << messengerName << ": The avatar of channelId=" << inQuotes(channelId)

@@ -1,12 +1,12 @@
 #pragma once
 
-#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <map>
 #include <optional>
 
 #include "channels/messenger/channel_messenger.h"
+#include "runtime/io/clock.h"
 
 namespace kmx::channels::data {
 class Channel;
@@ -52,7 +52,7 @@ class ChannelImages : public yul::Concern<ChannelMessenger> {
   bool prv_adopt(const Path& file, bool isRecorded);
 
   struct Fetches {
-    std::chrono::steady_clock::time_point since;
+    yul::io::Clock::time_point since;
     unsigned count = 0;
   };
 
