@@ -706,6 +706,32 @@ TEST_F(Growth, AnAnalysisOfFewMessagesMisleadsNoLookUp) {
   EXPECT_EQ(db.scans(), scans);
 }
 
+// An encrypted copy has its unique indexes last, and SQLite takes the latest of equals.
+TEST_F(Growth, TheOrderOfIndexesMisleadsNoReader) {
+  fill(9900);
+  db.run(
+      "drop index TextMessages_AK1; delete from sqlite_stat1;"
+      "create unique index TextMessages_AK1 on TextMessages (ConversationId, Ordinal);"
+      "analyze sqlite_master");
+  add(1);
+  EXPECT_LT(steps([&] { TextMessage::markInboundRead(db, chat->uri, chat->messageOrdinal); }), 999);
+}
+
+TEST_F(Growth, APacketCostsEachOfManyRecipientsTheSame) {
+  db.run(
+      "with recursive N (i) as (select 100 union all select i + 1 from N where i < 299)"
+      " insert into Users (UserId, Pin, DisplayName) select i, '00000' || i, '' from N");
+  for (int id = 100; id < 300; ++id) chat->addParticipant(User(db, id));
+  const auto sent = add(0).id;
+  const auto recordFor = [&](int id) {
+    return steps(
+        [&] { RecipientState::setPacketId(db, Pin("00000" + std::to_string(id)), sent, 7); });
+  };
+  const auto first = recordFor(100);
+  for (int id = 101; id < 299; ++id) recordFor(id);
+  EXPECT_LE(recordFor(299), first + 50);
+}
+
 TEST_F(Growth, NothingIsLeftOfARemovedChat) {
   fill(1200);
   const CallEvent event(db, member(1), CallEvent::EventType::Missed, CallEvent::CallType::Voice,
