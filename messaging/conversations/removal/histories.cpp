@@ -46,11 +46,7 @@ void MessageRemoval::clearMessageHistory(const data::JsonReader& body) {
       core_.transfers.records->cancelAndRemoveUnreferenced(reason,
                                                            {.conversationId = conversation.id});
     }
-  }
-  if (!uris) core_.transfers.records->cancelAndRemoveUnreferenced(reason, {});
 
-  Transaction transaction(core_.db);
-  for (const auto& conversation : cleared) {
     Removed own;
     YUL_LOG(6) << owner_ << ": Managing conference invitations for " << conversation;
     data::ConfInviteRequest::removeOfConversation(core_.db, conversation.id,
@@ -61,7 +57,7 @@ void MessageRemoval::clearMessageHistory(const data::JsonReader& body) {
     append(removed.users, own.users);
     append(removed.callEvents, own.callEvents);
   }
-  transaction.commit();
+  if (!uris) core_.transfers.records->cancelAndRemoveUnreferenced(reason, {});
   prv_publish(removed);
   owner_.publisher->clearHasNewMessage();
 }
