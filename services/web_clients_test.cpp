@@ -326,7 +326,7 @@ const Case cases[] = {
      "select MinCheckInterval from VirtualGoodsUpdates"},
     {"Upgrade", "GET /upgrade/*",
      [](Clients& c) {
-       UpgradeRequest::update(c.db, {}, {}, 0);
+       UpgradeRequest::update(c.db, {}, {}, now() + 86400);  // by a clock that was ahead
        c.upgrades.emplace(
            VersionUpgradeMonitor::Neighbours{c.loop, c.db, c.profile, c.http, c.ui},
            VersionUpgradeMonitor::Options{c.server.url("/upgrade"), 24h, 240h, 9999});

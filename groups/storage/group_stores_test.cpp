@@ -62,6 +62,12 @@ TEST_F(GroupStores, TheNewestReportHoldsAPin) {
   report(11, 1, "b");
   EXPECT_EQ(db->getKGXContactId(11), 1u);
   EXPECT_EQ(db->getKGXContact(std::int64_t{11})->displayName, "0000000B");
+
+  // Also after one by a clock that was a year ahead.
+  const std::uint64_t now = kgx::utils::nowMs(), hour = 3600000;
+  report(11, now + 365 * 24 * hour, "b");
+  report(12, now + hour, "b");
+  EXPECT_EQ(db->getKGXContact(Pin("b"))->registrationId, 12);
 }
 
 TEST_F(GroupStores, KeepsInvitations) {
