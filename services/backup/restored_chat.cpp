@@ -4,6 +4,7 @@
 #include "channels/store/channel_invitation.h"
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
+#include "runtime/io/clock.h"
 #include "services/backup/kept_messages.h"
 #include "services/backup/restoring.h"
 #include "store/messages/texts/location.h"
@@ -189,7 +190,8 @@ bool RestoredChat::prv_restoreMessage(const parser::Object& element) {
   fields.externalId = element.getOptional<std::int32_t>("externalId");
   fields.state = element.getOptional<TextMessage::State::type>("state");
   fields.timestamp = element.get("timestamp").asInt64();
-  if (fields.expiryTimestamp && *fields.expiryTimestamp <= data::now()) {
+  const auto now = std::chrono::floor<std::chrono::seconds>(yul::io::WallClock::certain());
+  if (fields.expiryTimestamp && *fields.expiryTimestamp <= now.count()) {
     YUL_LOG(3) << logName << ": Discarding a message which had expired at "
                << *fields.expiryTimestamp;
     return false;
