@@ -34,6 +34,10 @@ void BusClient::doAvatarRequests() {
   ownAvatar_->step();
 }
 
+void BusClient::dropAvatarDownload(std::int64_t registrationId) {
+  contactAvatars_->dropDownload(registrationId);
+}
+
 // True if it is there now. Otherwise the batch runs when it comes, once however often it is asked.
 bool BusClient::prv_whenTokenIsThere(bool& waiting, void (BusClient::*batch)()) {
   std::function<void()> again;

@@ -106,6 +106,8 @@ class BusClient {
 
   void doRequests();        // all that is due
   void doAvatarRequests();  // avatars only
+  // A contact has changed his avatar: what is under way shows the old one.
+  void dropAvatarDownload(std::int64_t registrationId);
 
   // The account. Only white-label editions register here.
   void registrationRequest(bool switchDevice);

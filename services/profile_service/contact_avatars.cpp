@@ -45,13 +45,24 @@ void ContactAvatars::requestDirtyAvatars() {
     const auto& url = contact.smallAvatarUrl;
     const Callback callback = std::bind_front(&ContactAvatars::prv_onBatchResult, this, id);
     if (!(url ? download(*url, id, callback) : lookUp(id, callback))) return;
-    batch_.emplace(id, url);
+    batch_[id] = {url};
   }
+}
+
+void ContactAvatars::dropDownload(std::int64_t registrationId) {
+  const auto entry = batch_.find(registrationId);
+  if (entry != batch_.end()) entry->second.isDropped = true;
 }
 
 void ContactAvatars::prv_onBatchResult(std::int64_t registrationId, Outcome::type outcome,
                                        const BusClient::Avatar& avatar) {
   const auto entry = batch_.extract(registrationId);
+  if (entry && entry.mapped().isDropped) {
+    YUL_LOG(5) << logName << ": Ignoring avatar for registrationId=" << registrationId
+               << " because it has changed since it was requested";
+    if (batch_.empty()) owner_.doAvatarRequests();
+    return;
+  }
   const bool later = outcome == Outcome::TemporaryFailure;
   if (outcome != Outcome::Success) {
     YUL_LOG(4) << logName
@@ -59,9 +70,10 @@ void ContactAvatars::prv_onBatchResult(std::int64_t registrationId, Outcome::typ
                << (later ? "; will retry later" : "; no avatar will be retrieved");
   }
   if (later) return;
-  const bool stored = core_.onContactAvatar(registrationId, avatar.contentType, avatar.image,
-                                            data::avatar::hashAvatar(core_.crypto, avatar.image),
-                                            entry ? entry.mapped() : std::nullopt, avatar.largeUrl);
+  const bool stored =
+      core_.onContactAvatar(registrationId, avatar.contentType, avatar.image,
+                            data::avatar::hashAvatar(core_.crypto, avatar.image),
+                            entry ? entry.mapped().url : std::nullopt, avatar.largeUrl);
   if (stored && batch_.empty()) owner_.doAvatarRequests();
 }
 

@@ -18,6 +18,9 @@ class ContactAvatars {
   // Of the contacts whose picture has changed, a batch at a time.
   void requestDirtyAvatars();
 
+  // What is under way of this contact's shows a picture that he has changed since.
+  void dropDownload(std::int64_t registrationId);
+
   // The profile service answers with the picture, or with the URLs of its sizes.
   bool lookUp(std::int64_t registrationId, Callback callback);
   bool download(const std::string& url, std::int64_t registrationId, Callback callback,
@@ -33,7 +36,11 @@ class ContactAvatars {
   const BusClient::Neighbours& core_;
   Requests& requests_;
   const std::uint32_t batchSize_;
-  std::map<std::int64_t, std::optional<std::string>> batch_;  // with the stored small URL
+  struct Download {
+    std::optional<std::string> url;  // the stored one of the small picture
+    bool isDropped = false;
+  };
+  std::map<std::int64_t, Download> batch_;
 };
 
 }  // namespace kmx::core::bus

@@ -231,20 +231,19 @@ void OwnAvatar::prv_uploadAvatarInfo() {
 
 void OwnAvatar::prv_onAvatarInfoUploaded(const Response& response) {
   if (!prv_checkAvatarServiceResponse(response)) return;
-  if (!prv_changedSince("upload")) {
-    Changes changes;
-    changes.avatarState = InSync;
-    const auto url = readReply(
-        response, [](const parser::Object& reply) { return reply.get("deleteUrl").asString(); });
-    if (!url) return;
-    changes.avatarDeleteUrl.emplace(url);
-    if (!core_.profile.update(changes)) {
-      YUL_LOG(2) << logName << ": Couldn't save profile avatarDeleteUrl; "
-                 << "will be unable to delete the avatar from the cloud";
-      return;
-    }
-    YUL_LOG(5) << logName << ": Profile avatar is now synced";
+  const bool hasChanged = prv_changedSince("upload");
+  const auto url = readReply(
+      response, [](const parser::Object& reply) { return reply.get("deleteUrl").asString(); });
+  if (!url && !hasChanged) return;
+  Changes changes;
+  if (url) changes.avatarDeleteUrl.emplace(url);  // by which a picture goes that has no user now
+  if (!hasChanged) changes.avatarState = InSync;
+  if (!core_.profile.update(changes)) {
+    YUL_LOG(2) << logName << ": Couldn't save profile avatarDeleteUrl; "
+               << "will be unable to delete the avatar from the cloud";
+    return;
   }
+  if (!hasChanged) YUL_LOG(5) << logName << ": Profile avatar is now synced";
   pendingInfo_.reset();
   owner_.doAvatarRequests();
 }

@@ -59,6 +59,29 @@ TEST_F(ProfileService, AnAvatarChosenDuringAnUploadFollowsIt) {
   seesAvatar(bob, second);
 }
 
+TEST_F(ProfileService, AnAvatarRemovedDuringItsUploadLeavesTheCloud) {
+  startAsContacts({ann, bob});
+  server.hold("PUT /avatars/*");
+  chooseAvatar(ann, 64);
+  server.awaitCall("PUT /avatars/*");
+  ann.say(R"({"requestChangeAvatar":{"file":"","type":""}})");
+  ann.settle();
+  server.release();
+  eventually("it to go", [&] { return server.use<server::Avatars>()->pictures.empty(); });
+}
+
+TEST_F(ProfileService, AnAvatarChangedDuringItsDownloadIsFetchedAgain) {
+  startAsContacts({ann, bob});
+  server.hold("GET /avatars/*");
+  chooseAvatar(ann, 64);
+  server.awaitCall("GET /avatars/*");
+  const std::string second = chooseAvatar(ann, 48);
+  server.awaitCall("PUT */avatarinfo", 2);
+  server.awaitSettled(bob.pin);
+  server.release();
+  seesAvatar(bob, second);
+}
+
 TEST_F(ProfileService, TheDateOfBirthGoesThereAndComesBack) {
   ann.options.country = bob.options.country = "CA";
   server.use<Profiles>()->profiles[bob.registrationId].dateOfBirth = 631152000000;

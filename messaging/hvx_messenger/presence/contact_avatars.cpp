@@ -24,6 +24,7 @@ void ContactAvatars::receive(const NotificationDataBlob& message, const data::Us
   } else if (flag == DisplayImageFlag::None) {
     if (!from.contactId || !from.regId) return;
     core_.counter.notificationReceived();
+    core_.bus.dropAvatarDownload(*from.regId);
     core_.uiMessenger.profile->updateContactAvatar(*from.regId, "", "", "", {}, {});
   } else if (flag != DisplayImageFlag::Avatar) {
     YUL_LOG(4) << owner_ << ": Undefined value=" << static_cast<std::int32_t>(*flag)
@@ -46,10 +47,12 @@ void ContactAvatars::prv_updateContactAvatar(const data::User& user, bool isFrom
   constexpr auto received = ": Received avatar update NotificationDataBlob for ";
   const data::Contact contact(core_.db, user);
   core_.counter.notificationReceived();
+  const bool isPending = smallUrl && smallUrl == contact.smallAvatarUrl;
+  if (!isPending && user.regId) core_.bus.dropAvatarDownload(*user.regId);
   if (hash == contact.avatarHash) {
     YUL_LOG(5) << owner_ << received << contact
                << " with image hash that matches the existing one; ignoring";
-  } else if (smallUrl && smallUrl == contact.smallAvatarUrl) {
+  } else if (isPending) {
     YUL_LOG(5) << owner_ << received << contact
                << " with the same download URL where the download is pending completion; ignoring";
   } else if (data::Contact::markAvatarDirty(core_.db, contact.id, isFromUser, smallUrl, largeUrl)) {
@@ -79,6 +82,7 @@ void ContactAvatars::receiveDisplayImageUpdate(const EnvelopeIn&, const DisplayI
   core_.counter.notificationReceived();
   const auto contact = data::Contact::byRegistrationId(core_.db, message.contactRegId);
   if (!data::Contact::markAvatarDirty(core_.db, contact.id, true, {}, {})) return;
+  core_.bus.dropAvatarDownload(message.contactRegId);
   core_.uiMessenger.profile->updateContactAvatar(
       message.contactRegId, message.displayImageContentType.value_or(""),
       message.displayImageContent.value_or(""), message.displayImageHash.value_or(""), {}, {});
