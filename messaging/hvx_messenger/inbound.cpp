@@ -51,12 +51,12 @@ bool Inbound::isAnswer(std::string_view name, std::uint32_t requestId, Type requ
 void Inbound::withUser(std::string_view name, const data::Pin& pin, bool create,
                        const std::function<void(data::User&)>& receiver) const {
   call(name, [&] {
-    std::unique_ptr<data::User> user;
+    std::optional<ScopedUser> user;  // a new one stays when something refers to him then
     try {
       GetUserOptions options(&envelope);
       options.create = create;
-      user = core.users.getUser(pin, envelope.registrationId(), options);
-      receiver(*user);
+      user.emplace(core.users, core.users.getUser(pin, envelope.registrationId(), options));
+      receiver(**user);
     } catch (const data::not_found&) {
       YUL_LOG(4) << messenger << ": Ignoring YUL_IM " << name << " from non-contact " << pin;
     } catch (const yul::db::db_error& error) {

@@ -62,7 +62,9 @@ void VanityPinManager::setVanityPin(const std::string& vanityPin, const std::str
                           : "currently in the process of restoring the user's vanity pin");
     return reply("Refused");
   }
+  if (vanityPin == underWay_) return;  // whose answer is on its way
   const auto onResult = [this, reply](SetResult::type result, const auto& current) {
+    underWay_.reset();
     if (result == SetResult::Updated) {
       YUL_LOG(4) << logName << ": Request to set vanity pin was refused, the server indicated the "
                  << "user's vanity pin has since been updated; applying updated value";
@@ -78,7 +80,8 @@ void VanityPinManager::setVanityPin(const std::string& vanityPin, const std::str
         yul::yul_im::NotificationSource::User);
   };
   YUL_LOG(5) << logName << ": Sending request to set vanity pin=*sensitive*";
-  if (!core_.bus.setVanityPin(vanityPin, onResult)) reply("TemporaryFailure");
+  if (!core_.bus.setVanityPin(vanityPin, onResult)) return reply("TemporaryFailure");
+  underWay_ = vanityPin;
 }
 
 bool VanityPinManager::prv_assign(const std::string& vanityPin) {

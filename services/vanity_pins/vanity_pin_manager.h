@@ -48,6 +48,7 @@ class VanityPinManager {
                    data::ServerRequestsState::Flag::Copy due);
 
   const Neighbours core_;
+  std::optional<std::string> underWay_;  // the one that the service is asked for
 };
 
 }  // namespace kmx::core

@@ -95,6 +95,7 @@ UserBlockedItem::UserBlockedItem(const ListRequest& request, const JsonReader& e
 UserBlockedItem UserBlockedItem::add(MasterDb& db, const UserUri& user, Type::type type,
                                      const std::optional<AppUri>& app) {
   if (user.empty()) throw yul::db::db_error("UserBlockedItem userUri can't be empty");
+  if (user.value() == 0) throw yul::db::db_error("Not allowed to block the local user");
   const bool forApp = type == Type::RecentUpdateApp;
   if (forApp && (!app || app->empty())) {
     throw yul::db::db_error("UserBlockedItem appUri can't be empty");

@@ -448,12 +448,14 @@ bool Status::applyChange(const ListRequest& request, const JsonReader& element) 
   auto text = element.getOptionalString("status");
   if (text) text = cut(*text, 256);
   const auto busy = element.getOptionalBool("showBusy");
-  return (text || busy) && db::Update(request.db, "Statuses")
-                               .set("Status", text)
-                               .set("IsBusy", busy)
-                               .where("StatusId", element.get("id").asInt64())
-                               .where("IsReadOnly", false)
-                               .run();
+  return Query(request.db,
+               "update Statuses set Status = coalesce(@text, Status), IsBusy = coalesce(@busy,"
+               " IsBusy) where StatusId = @id and IsReadOnly = 0"
+               " and (Status != coalesce(@text, Status) or IsBusy != coalesce(@busy, IsBusy))")
+      .bind("@text", text)
+      .bind("@busy", busy)
+      .bind("@id", element.get("id").asInt64())
+      .run();
 }
 
 void Status::toJson(JsonWriter& element) const {

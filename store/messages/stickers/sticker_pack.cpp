@@ -211,7 +211,9 @@ bool StickerPack::changeFromUi(MasterDb& db, const JsonReader& element) {
     changed = Query(db,
                     "update StickerPacks set Hidden = coalesce(@hidden, Hidden), DisplayOrder ="
                     " coalesce(@displayOrder, DisplayOrder)"
-                    " where StickerPackId = @id and TimeOwned is not null")
+                    " where StickerPackId = @id and TimeOwned is not null"
+                    " and (Hidden is not coalesce(@hidden, Hidden)"
+                    " or DisplayOrder is not coalesce(@displayOrder, DisplayOrder))")
                   .bind("@hidden", hidden)
                   .bind("@displayOrder", displayOrder)
                   .bind("@id", id)
