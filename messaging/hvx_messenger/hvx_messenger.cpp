@@ -10,6 +10,7 @@
 #include "messaging/hvx_messenger/account/registration.h"
 #include "messaging/hvx_messenger/account/server_profile.h"
 #include "messaging/hvx_messenger/account/service_state.h"
+#include "messaging/hvx_messenger/contacts/account_pins.h"
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/inbound.h"
@@ -36,6 +37,7 @@ HvxMessenger::HvxMessenger(Neighbours neighbours, Options options)
       serviceState(std::make_unique<ServiceState>(*this, core_)),
       contactList(std::make_unique<ContactList>(*this, core_)),
       contactKeys(std::make_unique<ContactKeys>(*this, core_)),
+      accountPins(std::make_unique<AccountPins>(*this, core_)),
       profileBroadcast(std::make_unique<ProfileBroadcast>(*this, core_)),
       contactNews(std::make_unique<ContactNews>(*this, core_)),
       contactAvatars(std::make_unique<ContactAvatars>(*this, core_)),
@@ -46,6 +48,11 @@ HvxMessenger::~HvxMessenger() = default;
 
 yul::hvx::DeliveryResult::type HvxMessenger::receiveRelayMessage(
     const yul::hvx::MessageIn& packet) {
+  return prv_receive(packet, true);
+}
+
+yul::hvx::DeliveryResult::type HvxMessenger::prv_receive(const yul::hvx::MessageIn& packet,
+                                                         bool mayWait) {
   using Result = yul::hvx::DeliveryResult;
   try {
     const yul::yul_im::Deserializer content(packet.data);
@@ -55,6 +62,7 @@ yul::hvx::DeliveryResult::type HvxMessenger::receiveRelayMessage(
     if (content.info) {
       YUL_LOG(7) << *this << ": Received from " << packet.from << ":\n" << *content.info;
     }
+    if (mayWait && prv_postpone(packet, content.info.get())) return Result::Delivered;
     const EnvelopeIn envelope{
         .timestamp = packet.timestamp ? packet.timestamp : static_cast<std::uint32_t>(data::now()),
         .packetInfo = content.info.get()};
@@ -73,6 +81,18 @@ yul::hvx::DeliveryResult::type HvxMessenger::receiveRelayMessage(
                << packet.data.size() << " bytes]: " << error.what();
   }
   return Result::NotDelivered;
+}
+
+// The relay wants its answer at once. A packet that waits counts as delivered: we have it.
+bool HvxMessenger::prv_postpone(const yul::hvx::MessageIn& packet,
+                                const yul::yul_im::PacketInfo* info) {
+  if (!yul::pin::isValid(packet.from.address)) return false;
+  return accountPins->postpone(info ? info->registrationId : std::nullopt,
+                               data::Pin(packet.from.address), packet.data.size(),
+                               [this, packet = packet, data = std::string(packet.data)]() mutable {
+                                 packet.data = data;
+                                 prv_receive(packet, false);
+                               });
 }
 
 std::unique_ptr<data::User> HvxMessenger::getSenderUser(

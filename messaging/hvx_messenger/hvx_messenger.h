@@ -20,6 +20,9 @@ class AsyncLoop;
 namespace yul::pin {
 class Pin;
 }
+namespace yul::yul_im {
+struct PacketInfo;
+}
 namespace kmx::channels {
 class ChannelMessenger;
 }
@@ -70,6 +73,7 @@ class VanityPinManager;
 class VersionUpgradeMonitor;
 class VirtualGoodsManager;
 
+class AccountPins;
 class AccountSetup;
 class ContactAvatars;
 class ContactKeys;
@@ -163,6 +167,9 @@ class HvxMessenger {
   void onCmimeDeliveryInfo(const yul::hvx::DeliveryInfo& info);  // on invitations of CmimeMessenger
 
  private:
+  yul::hvx::DeliveryResult::type prv_receive(const yul::hvx::MessageIn& packet, bool mayWait);
+  bool prv_postpone(const yul::hvx::MessageIn& packet, const yul::yul_im::PacketInfo* info);
+
   const Neighbours core_;
 
  public:
@@ -181,6 +188,7 @@ class HvxMessenger {
   // Contacts.
   const std::unique_ptr<ContactList> contactList;  // kept in step with the server's
   const std::unique_ptr<ContactKeys> contactKeys;
+  const std::unique_ptr<AccountPins> accountPins;  // who is on which device
 
   // Presence: what contacts are told, and what they tell.
   const std::unique_ptr<ProfileBroadcast> profileBroadcast;

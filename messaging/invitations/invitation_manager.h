@@ -196,6 +196,7 @@ class InvitationManager {
   void prv_introduceTo(const data::Contact& contact) const;
 
   // receiving.cpp
+  void prv_receive(const invitation::CmimeInvitation& invitation);
   void prv_receivePlainText(const data::Pin& from, const std::string& text);
   std::optional<Invitation> prv_findAnswered(const data::Pin& from, const Data& answer);
   void prv_receiveAnswer(const data::Pin& from, const Data& answer);

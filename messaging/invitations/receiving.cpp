@@ -1,5 +1,6 @@
 // Invitations and answers that come in, and which of them are accepted unasked.
 
+#include "messaging/hvx_messenger/contacts/account_pins.h"
 #include "messaging/invitations/invitation_manager.h"
 #include "messaging/invitations/rules.h"
 #include "ports/ui/transaction.h"
@@ -51,6 +52,14 @@ std::string missingOfAccept(const invitation::InvitationData& accept) {
 }  // namespace
 
 void InvitationManager::onCmimeInvitation(const invitation::CmimeInvitation& invitation) {
+  const auto& [from, text, payload] = invitation;
+  const auto id = payload ? payload->registrationId : std::nullopt;
+  const auto size = text.size() + (payload ? payload->encode().size() : 0);
+  const auto take = [this, invitation] { prv_receive(invitation); };
+  if (!core_.hvxMessenger.accountPins->postpone(id, from, size, take)) take();
+}
+
+void InvitationManager::prv_receive(const invitation::CmimeInvitation& invitation) {
   const auto& [from, text, payload] = invitation;
   if (!payload) {
     prv_receivePlainText(from, text);

@@ -74,10 +74,11 @@ TEST_F(Senders, AStrangerIsNoContact) {
             "Ignoring RegistrationInfo message from non-contact");
   isDropped(ServiceRequest(ServiceRequest::RequestCode::PasswordRequest, {}), cat,
             "Failed to update user when processing ServiceRequest");
-  isDropped(ChangeInfoBlob(cat.pin, "Bob", bob.pin, {}, {}, {}, {}, {}, {}), cat,
-            "user found by old PIN has a different regId");
-  isDropped(ChangeInfoBlob(cat.pin, "Ann", ann.pin, {}, {}, {}, {}, {}, {}),
-            {cat.pin, ann.registrationId}, "Failed to process YUL_IM ChangeInfoBlob");
+  const auto isUnknown = "Ignoring ChangeInfoBlob from unknown user";
+  isDropped(ChangeInfoBlob(cat.pin, "Bob", bob.pin, {}, {}, {}, {}, {}, {}), cat, isUnknown);
+  messaging()->send(ann.pin, ChangeInfoBlob(cat.pin, "Ann", ann.pin, {}, {}, {}, {}, {}, {}),
+                    {cat.pin, ann.registrationId});
+  ann.awaitLog(isUnknown, 2);
   EXPECT_THAT(ann.sql("select Pin from Users"), testing::UnorderedElementsAre(ann.pin, bob.pin));
   EXPECT_EQ(countSent(Message::RegistrationInfo), 0u);
 

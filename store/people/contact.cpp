@@ -200,10 +200,10 @@ Contact Contact::addOrUpdate(MasterDb& db, const Invitation& invitation, const P
                              const std::string& encryptedEncryptionKey,
                              const std::string& registrationPassword) {
   db::Transaction transaction(db);
+  if (regId && User::isElsewhere(db, *regId, pin)) regId.reset();  // whatever the invitation says
   User user = userBehind(db, invitation, pin, regId);
   user.assignAddress(db, yul::yul_im::RecipientAddress(pin.text(), regId));
-  user.update(db, {.displayName = displayName.empty() ? std::nullopt : std::optional(displayName),
-                   .clientVersion = clientVersion});
+  user.update(db, {.displayName = displayName, .clientVersion = clientVersion});
   auto categoryId = invitation.categoryId;
   if (!categoryId && user.isContact()) categoryId = user.details.categoryId;
   if (invitation.vanityPin) user.setVanityPin(db, *invitation.vanityPin);

@@ -141,6 +141,13 @@ User User::findOrCreate(MasterDb& db, const Fields& fields) {
 User::User(const ListRequest& request, const JsonReader& element)
     : User(request.db, element.get("uri").as<UserUri>().value()) {}
 
+bool User::isElsewhere(MasterDb& db, std::int64_t regId, const Pin& pin) {
+  return Query(db, "select 1 from Users where RegIdIdent = @id and Pin is not @pin")
+      .bind("@id", regId)
+      .bind("@pin", pin)
+      .next();
+}
+
 bool User::loadMatching(const ListRequest& request, std::vector<User>& users) {
   users.clear();
   const auto regId =
@@ -172,8 +179,8 @@ void User::update(MasterDb& db, const Fields& fields) {
     update.set(column, given);
     bits |= bit;
   };
-  const auto name =
-      fields.displayName ? std::optional(stripDisplayName(fields.displayName)) : std::nullopt;
+  std::optional name = stripDisplayName(fields.displayName);
+  if (name->empty()) name.reset();  // an account without a name says so in every message
   compare("DisplayName", name, displayName, DisplayNameChanged);
   compare("ClientVersion", fields.clientVersion, clientVersion, ClientVersionChanged);
   compare("OrgId", fields.orgId, orgId, OrgIdChanged);

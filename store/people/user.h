@@ -75,6 +75,9 @@ class User {
   // new user gets them all.
   static User find(MasterDb& db, const Fields& fields);
   static User findOrCreate(MasterDb& db, const Fields& fields);
+  // Whether the registration id belongs to somebody who isn't known by that PIN.
+  static bool isElsewhere(MasterDb& db, std::int64_t regId, const Pin& pin);
+
   static bool loadMatching(const ListRequest& request, std::vector<User>& users);  // "regId"
   static void loadAll(MasterDb& db, std::vector<User>& users);  // without the local user
   static void loadContacts(MasterDb& db, std::vector<User>& users);

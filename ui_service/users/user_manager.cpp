@@ -50,7 +50,7 @@ UserManager::UserManager(Neighbours neighbours) : core_(std::move(neighbours)) {
 std::unique_ptr<User> UserManager::getUser(const data::Pin& pin, std::optional<std::int64_t> regId,
                                            const GetOptions& options) {
   db::Transaction transaction(core_.db);
-  auto user = std::make_unique<User>(prv_findOrCreate(pin, regId, options.create));
+  auto user = std::make_unique<User>(prv_findOrCreate(pin, regId, options));
   prv_update(*user, options);
   transaction.commit();
 
@@ -67,18 +67,22 @@ std::unique_ptr<User> UserManager::getUser(const data::Pin& pin, std::optional<s
 }
 
 // A registration id names an account for good; a PIN only the device that it is on just now.
+// Anybody can write under any id, so a known one counts only together with its PIN (see
+// AccountPins).
 User UserManager::prv_findOrCreate(const data::Pin& pin, std::optional<std::int64_t> regId,
-                                   bool create) {
+                                   const GetOptions& options) {
   auto& db = core_.db;
+  if (regId && !options.movesAccount && User::isElsewhere(db, *regId, pin)) regId.reset();
   std::optional<User> user;
   try {
     user = User::find(db, {.regId = regId, .pin = pin});
   } catch (const data::not_found&) {
   }
+  if (user && user->id == 0) throw yul::db::db_error("Refusing to look up the local user by PIN");
 
   const bool isOtherAccount = user && regId && user->regId && user->regId != regId;
   if (!user || isOtherAccount) {
-    if (!create) throw data::not_found("No existing user found");
+    if (!options.create) throw data::not_found("No existing user found");
     if (!user) return User::findOrCreate(db, {.regId = regId, .pin = pin});
     user = User::findOrCreate(db, {.regId = regId});
   }
@@ -110,8 +114,9 @@ void UserManager::prv_update(User& user, const GetOptions& options) {
   }
 
   // The server's list holds the client version, and a name in place of none.
+  const auto& oldName = user.previousDisplayName;
   const bool gotName =
-      (user.changes & User::DisplayNameChanged) && yul::pin::isValid(user.previousDisplayName);
+      (user.changes & User::DisplayNameChanged) && (oldName.empty() || yul::pin::isValid(oldName));
   if (user.isContact() && (gotName || (user.changes & User::ClientVersionChanged))) {
     data::ContactListRequest::addUpdate(db, *user.contactId);
   }

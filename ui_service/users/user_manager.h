@@ -31,6 +31,7 @@ struct GetUserOptions {
   explicit GetUserOptions(const EnvelopeIn* envelope);
 
   bool create = true;
+  bool movesAccount = false;  // to the PIN; only the user may say so, of somebody else
   std::optional<std::string> displayName = {};
   std::optional<std::string> feedId = {};  // for the update that a new name makes
   bool keepContactDisplayName = false;
@@ -90,7 +91,8 @@ class UserManager {
   void markBlockedUsersListNeeded();  // it has changed there
 
  private:
-  data::User prv_findOrCreate(const data::Pin& pin, std::optional<std::int64_t> regId, bool create);
+  data::User prv_findOrCreate(const data::Pin& pin, std::optional<std::int64_t> regId,
+                              const GetOptions& options);
   void prv_update(data::User& user, const GetOptions& options);
   void prv_processChanges(data::User& user, const std::optional<std::string>& feedId,
                           bool suppress) const;

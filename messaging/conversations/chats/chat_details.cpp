@@ -2,6 +2,7 @@
 
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/removal/message_removal.h"
+#include "messaging/hvx_messenger/contacts/account_pins.h"
 #include "protocol/chats/channel_messages.h"
 #include "services/profile_service/bus_client.h"
 #include "store/people/user_manager_config.h"
@@ -66,7 +67,7 @@ void ChatDetails::checkPin(const data::User& stranger, const Conversation& conve
   if (std::max<std::int64_t>(now - conversation.timestamp, 0) < pinCheckInterval_.count()) return;
   core_.bus.requestPin({*stranger.regId}, [this](const auto* pins, auto interval) {
     if (interval) prv_keepPinCheckInterval(*interval);
-    updatePins(pins);
+    if (pins) core_.hvxMessenger.accountPins->update(*pins);
   });
 }
 
@@ -75,28 +76,6 @@ void ChatDetails::prv_keepPinCheckInterval(std::chrono::seconds interval) try {
   data::UserManagerConfig::setPinCheckInterval(core_.db, interval);
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Error storing PinCheckInterval: " << e.what();
-}
-
-void ChatDetails::updatePins(const yul::json::parser::Array* pins) {
-  if (!pins) return;
-  for (const auto& element : *pins) {
-    std::int64_t regId = 0;
-    data::Pin pin;
-    try {
-      regId = element.asObject().get("regId").asInt64();
-      pin = element.asObject().get("pin").as<data::Pin>();
-      auto user = data::User::find(core_.db, {.regId = regId});
-      if (user.pin == pin) continue;
-      user.assignPin(core_.db, pin);
-      core_.users.process(user);
-    } catch (const JsonError& e) {
-      YUL_LOG(4) << owner_ << ": Unable to parse regId/pin from " << element << ": " << e.what()
-                 << "; ignoring";
-    } catch (const db_error& e) {
-      YUL_LOG(levelOf(e, 6)) << owner_ << ": Unable to update pin=" << pin
-                             << " for user with regId=" << regId << ": " << e.what();
-    }
-  }
 }
 
 void ChatDetails::addCallEvent(const Call& call) try {

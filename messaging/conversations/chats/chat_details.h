@@ -8,9 +8,6 @@
 #include "ports/relay/envelope.h"
 #include "store/messages/texts/small_records.h"
 
-namespace yul::json::parser {
-class Array;
-}
 namespace yul::yul_im {
 struct ConversationStatus;
 }
@@ -29,8 +26,6 @@ class ChatDetails : public yul::Concern<ConversationManager> {
 
   // Nobody tells when a stranger moves to another device: in an old chat with one, this asks.
   void checkPin(const data::User& stranger, const data::Conversation& conversation);
-  // What the profile service knows of PINs that were looked up; null when it gave no answer.
-  void updatePins(const yul::json::parser::Array* pins);
 
   struct Call {
     data::CallEvent::EventType::type event;

@@ -75,6 +75,7 @@ std::unique_ptr<data::User> Conferences::userFromInvitee(const yul::json::parser
   const auto pin = object.getOptional<data::Pin>("pin");
   if (!pin) throw JsonError("userUri or pin must be provided");
   GetUserOptions options;
+  options.movesAccount = true;
   options.displayName = object.getOptionalString("displayName");
   options.sameOrganisation = object.getOptionalBool("applyProtected").value_or(false);
   return core_.users.getUser(*pin, object.getOptionalInt64("regId"), options);

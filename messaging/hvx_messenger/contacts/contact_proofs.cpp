@@ -122,11 +122,15 @@ void ContactKeys::prv_takeClientVersion(const ContactVerification& message, data
              << " in response to ContactVerification: " << error.what();
 }
 
-void ContactKeys::receiveRegistrationInfo(const EnvelopeIn&, const RegistrationInfo& message,
+void ContactKeys::receiveRegistrationInfo(const EnvelopeIn& envelope,
+                                          const RegistrationInfo& message,
                                           const data::Pin& from) try {
   auto user = Contact::byPin(core_.db, from).user;
   yul::db::Transaction transaction(core_.db.database());
-  user.assignRegId(core_.db, message.registrationId);
+  const auto id = message.registrationId;
+  const auto packetId = envelope.registrationId();
+  const bool isOwn = packetId ? packetId == id : !user.regId;
+  if (isOwn && !data::User::isElsewhere(core_.db, id, from)) user.assignRegId(core_.db, id);
   if (!Contact::setRegistrationPassword(core_.db, *user.contactId, message.password)) return;
   transaction.commit();
   YUL_LOG(5) << owner_ << ": Updated registration id and password for " << user;
@@ -157,10 +161,9 @@ void ContactKeys::sendDeleteContactBlob(const RecipientAddress& to,
   }
 }
 
-void ContactKeys::receiveDeleteContactBlob(const EnvelopeIn& envelope,
-                                           const DeleteContactBlob& message,
+void ContactKeys::receiveDeleteContactBlob(const EnvelopeIn&, const DeleteContactBlob& message,
                                            const data::Pin& from) try {
-  auto contact = Contact::byAddress(core_.db, RecipientAddress(from.text(), envelope.packetInfo));
+  auto contact = Contact::byPin(core_.db, from);
   if (!prv_isProven(message, contact)) return;
   // For the user's lists. Without the key, so that the contact gets no notice back.
   const data::CollateralChanges::RemovedContact removed{contact.categoryId, contact.user.uri(),

@@ -1,15 +1,13 @@
 #include <array>
 
+#include "messaging/hvx_messenger/contacts/account_pins.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/contact_news.h"
-#include "messaging/hvx_messenger/presence/profile_broadcast.h"
-#include "ports/relay/yul_im_sender.h"
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
-#include "protocol/account/device_switch.h"
-#include "protocol/account/platform_control.h"
 #include "protocol/chats/chat_messages.h"
 #include "protocol/contacts/notifications.h"
+#include "protocol/packet_info.h"
 #include "runtime/log/log.h"
 #include "store/messages/news/recent_update.h"
 #include "store/profile/event_flags.h"
@@ -23,30 +21,30 @@ using namespace yul::yul_im;
 void ContactNews::receiveChangeInfoBlob(const EnvelopeIn& envelope, const ChangeInfoBlob& message,
                                         const data::Pin& from) {
   if (!prv_fitsPacket(envelope, message, from)) return;
-  const auto id = message.registrationId ? message.registrationId : envelope.registrationId();
-  try {
-    if (message.oldPin && data::Pin(*message.oldPin) != from) {
-      prv_changePin(data::Pin(*message.oldPin), from, id);
-    }
-  } catch (const yul::pin::invalid_pin& error) {
-    YUL_LOG(4) << owner_ << ": Can't process oldPin field in ChangeInfoBlob from " << from << ": "
-               << error.what();
-    return;
-  }
-
   GetUserOptions options(&envelope);
   options.create = false;
   options.displayName = message.displayName;
   options.feedId = message.feedId;
   if (message.clientVersion) options.clientVersion = *message.clientVersion;
-  try {
-    core_.users.getUser(from, id, options);
-    owner_.contactList->processContactListRequests();
-  } catch (const data::not_found&) {
-    YUL_LOG(4) << owner_ << ": Ignoring ChangeInfoBlob from unknown user " << from;
-  } catch (const yul::db::db_error& error) {
-    YUL_LOG(2) << owner_ << ": Can't process ChangeInfoBlob from " << from << ": " << error.what();
-  }
+
+  // Where the packet names the account, its PIN is known by now.
+  const auto packetId = envelope.registrationId();
+  const auto& id = message.registrationId;
+  const auto take = [this, from, id = packetId ? packetId : id, options] {
+    prv_update(from, id, options);
+  };
+  const auto size = message.displayName.value_or("").size();
+  if (packetId || !owner_.accountPins->postpone(id, from, size, take)) take();
+}
+
+void ContactNews::prv_update(const data::Pin& from, std::optional<std::int64_t> registrationId,
+                             const GetUserOptions& options) try {
+  core_.users.getUser(from, registrationId, options);
+  owner_.contactList->processContactListRequests();
+} catch (const data::not_found&) {
+  YUL_LOG(4) << owner_ << ": Ignoring ChangeInfoBlob from unknown user " << from;
+} catch (const yul::db::db_error& error) {
+  YUL_LOG(2) << owner_ << ": Can't process ChangeInfoBlob from " << from << ": " << error.what();
 }
 
 // Whether it says the same of its sender as the relay and the packet do.
@@ -74,29 +72,6 @@ bool ContactNews::prv_fitsPacket(const EnvelopeIn& envelope, const ChangeInfoBlo
   YUL_LOG(4) << owner_ << ": Can't process pin field in ChangeInfoBlob from " << from << ": "
              << error.what();
   return false;
-}
-
-// A user whose account we know moves only with its id.
-void ContactNews::prv_changePin(const data::Pin& oldPin, const data::Pin& newPin,
-                                std::optional<std::int64_t> registrationId) try {
-  auto user = data::User::find(core_.db, {.pin = oldPin});
-  if (user.regId && user.regId != registrationId) {
-    YUL_LOG(4) << owner_ << ": Ignoring PIN update for ChangeInfoBlob from " << newPin
-               << "; user found by old PIN has a different regId " << user;
-    return;
-  }
-  user.assignPin(core_.db, newPin);
-  if (user.isContact()) {
-    const auto& profile = core_.profile;
-    core_.sender.send(DeviceSwitchConfirm(profile.pin().text(), profile->registrationId),
-                      user.address());
-    owner_.profileBroadcast->sendProfileApps(
-        user.address(), PlatformNotification::PlatformState::RequestPluginState);
-  }
-  core_.users.process(user);
-} catch (const data::not_found&) {
-  YUL_LOG(4) << owner_ << ": Ignoring PIN update for ChangeInfoBlob from " << newPin
-             << "; no user found by old PIN";
 }
 
 void ContactNews::receiveLike(const EnvelopeIn&, const Like& message,

@@ -267,6 +267,30 @@ TEST_F(Invitations, AContactIsAcceptedUnaskedButNotWhoClaimsHisNumber) {
   EXPECT_EQ(bob.list("contact").size(), 1u);
 }
 
+TEST_F(Invitations, WhoClaimsAContactsNumberBecomesAContactOfHisOwn) {
+  ann.setUp(), cat.setUp();
+  bob.setUp({ann});
+  start({bob, cat});
+  const auto isInvitation = [](const server::Packet& packet) {
+    return packet.contentType == "CMIME";
+  };
+  server.intercept([=](const server::Packet& packet) {
+    return isInvitation(packet) ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
+  });
+  invite(cat, bob);
+  std::string text, binary;
+  kmx::cmime::readMessage(server.awaitPacket(isInvitation).data, text, binary);
+  auto forged = InvitationData::parse(binary);
+  forged.registrationId = ann.registrationId;
+  server.behave();
+  forge(cat.pin, bob, text, forged);
+
+  accept(bob, asked(bob));
+  bob.seesIn("contact", "{}");
+  EXPECT_THAT(bob.sql("select Pin from Users join Contacts using (UserId) order by 1"),
+              testing::ElementsAre(ann.pin, cat.pin));
+}
+
 TEST_F(Invitations, ABarcodeAdmitsWhileItIsOnTheScreen) {
   startAsStrangers({ann, bob, cat});
   bob.say(R"({"barcodeScreenState":{"state":"Visible","hash":"0123abcd"}})");

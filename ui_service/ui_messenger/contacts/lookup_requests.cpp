@@ -1,6 +1,6 @@
 #include "ui_service/ui_messenger/contacts/lookup_requests.h"
 
-#include "messaging/conversations/chats/chat_details.h"
+#include "messaging/hvx_messenger/contacts/account_pins.h"
 #include "services/goods/virtual_goods_manager.h"
 #include "services/profile_service/bus_client.h"
 #include "ui_service/ui_messenger/elements.h"
@@ -20,7 +20,7 @@ void LookupRequests::requestPin(const UiRequest& request) {
       reply.add("cookie", cookie).add("result", pins ? "Success" : "Failure");
       if (pins) reply.add("pins", *pins);
     });
-    if (pins) core_.conversations.details->updatePins(pins);
+    if (pins) core_.hvxMessenger.accountPins->update(*pins);
   };
   if (!core_.bus.requestPin(regIds, sendPinResult)) sendPinResult(nullptr, std::nullopt);
 }

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "messaging/hvx_messenger/hvx_messenger.h"
+#include "runtime/pin/pin.h"
+
+namespace yul::io {
+class TimerTask;
+}
+namespace yul::json::parser {
+class Array;
+}
+
+namespace kmx::core {
+
+// Which PIN an account is on. Its registration id is no secret and proves nothing, so a known
+// account moves only when the server's contact list, the user or the profile service says so. Who
+// writes from another PIN under its id waits for the service, and counts as somebody without an id
+// when that denies it or stays silent.
+class AccountPins : public yul::Concern<HvxMessenger> {
+ public:
+  using Concern::Concern;
+
+  // Takes the handling of something that came from a PIN, and of so many bytes, when that has to
+  // wait: for the service, or behind what the PIN has sent before. False when it needn't, and when
+  // too much waits already: then the caller goes on.
+  bool postpone(std::optional<std::int64_t> registrationId, const yul::pin::Pin& from,
+                std::size_t size, std::function<void()> handle);
+  void handlePostponed();  // all of it now, at the end of the run
+
+  // What the profile service knows of accounts that were looked up.
+  void update(const yul::json::parser::Array& pins);
+
+ private:
+  struct Message {
+    yul::pin::Pin from;
+    std::function<void()> handle;
+  };
+  struct Question {
+    std::vector<Message> messages;  // that wait for its answer
+    std::size_t bytes = 0;          // of them
+    bool isUnderWay = false;
+    unsigned attempts = 0;
+    std::shared_ptr<yul::io::TimerTask> timer;
+
+    bool isAskedBy(const yul::pin::Pin& pin) const;
+  };
+  using Questions = std::map<std::int64_t, Question>;  // by registration id
+
+  bool prv_isElsewhere(std::int64_t registrationId, const yul::pin::Pin& pin) const;
+  void prv_ask(std::int64_t registrationId);
+  void prv_onTimer(std::int64_t registrationId);
+  void prv_onAnswer(std::int64_t registrationId, const yul::pin::Pin& asker,
+                    const yul::json::parser::Array* pins);
+  void prv_handle(std::int64_t registrationId);
+  void prv_move(std::int64_t registrationId, const yul::pin::Pin& pin);
+
+  Questions questions_;
+};
+
+}  // namespace kmx::core
