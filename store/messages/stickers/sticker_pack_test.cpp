@@ -155,7 +155,7 @@ TEST_F(Stickers, TheUserOrdersHisPacks) {
     return StickerPack::changeFromUi(
         db, JsonReader(R"({"id":")" + std::to_string(pack.id) + '"' + members + '}'));
   };
-  EXPECT_TRUE(change(owned, ""));
+  EXPECT_FALSE(change(owned, ""));
   EXPECT_TRUE(change(owned, R"(,"hidden":true,"displayOrder":"9223372036854775809")"));
   EXPECT_FALSE(change(other, R"(,"hidden":true)"));
   EXPECT_ANY_THROW(change(owned, R"(,"displayOrder":"-1")"));
