@@ -141,7 +141,7 @@ void Chat::prv_findOrCreate(User& sender, const std::string& given,
                  << " since it is currently blocked";
       throw blocked();
     }
-    externalId = given;
+    prv_takeExternalId(given);
     insert();
     YUL_LOG(6) << className << ": Created new 1:1 chat with " << sender
                << " for channelId=" << channelExternalId;
@@ -169,11 +169,24 @@ void Chat::prv_findOrCreate(User& sender, const std::string& given,
                  << "' since it is currently blocked";
       throw blocked();
     }
-    YUL_LOG(5) << className << ": Remote party changed externalId; old=" << externalId
-               << "; new=" << given;
-    externalId = given;
-    externalIdChanged = true;
+    prv_takeExternalId(given);
   }
+}
+
+// The reader chooses it, but none that another chat has.
+void Chat::prv_takeExternalId(const std::string& given) {
+  const auto old = externalId;
+  if (!Query(db(), "select 1 from Conversations where ExternalId = @id")
+           .bind("@id", given)
+           .next()) {
+    externalId = given;
+  } else if (externalId.empty()) {
+    assignFreshExternalId();
+  }
+  if (old.empty() || externalId == old) return;
+  YUL_LOG(5) << className << ": Remote party changed externalId; old=" << old
+             << "; new=" << externalId;
+  externalIdChanged = true;
 }
 
 bool Chat::isChannelChat(MasterDb& db, const std::string& externalId) try {

@@ -38,6 +38,7 @@ class Chat : public kmx::data::Conversation {
  private:
   void prv_findOrCreate(kmx::data::User& sender, const std::string& externalId,
                         const std::string& channelExternalId);
+  void prv_takeExternalId(const std::string& given);
 };
 
 std::ostream& operator<<(std::ostream& out, const Chat& chat);

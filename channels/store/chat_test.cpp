@@ -97,12 +97,15 @@ TEST_F(ChatTest, TheOwnerHearsFromEachReader) {
   EXPECT_THROW(receive(ann, "EXT"), not_found);
   allowChats(id, true);
 
+  kmx::data::Conversation::ParticipantRef entry;
+  kmx::data::Conversation::createConference(db, "CONF", bob, nullptr, entry);
   const auto chat = receive(ann, "EXT");
   EXPECT_TRUE(chat.isNew && chat.enabledChanged && chat.has(Chat::Restricted));
   EXPECT_EQ(participant->user.id, ann.id);
   EXPECT_EQ(chat.ownerId, participant->id);
   EXPECT_EQ(chat.invitorId, participant->id);
   EXPECT_NE(receive(bob, "EXT2").id, chat.id);
+  for (auto* reader : {&ann, &bob}) EXPECT_NE(receive(*reader, "CONF").externalId, "CONF");
 
   const auto same = receive(ann, "EXT");
   EXPECT_EQ(same.id, chat.id);
