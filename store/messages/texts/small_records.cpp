@@ -167,6 +167,7 @@ ConfInviteRequest ConfInviteRequest::create(MasterDb& db, const Participant& inv
 
 ConfInviteRequest ConfInviteRequest::answer(MasterDb& db, std::int64_t id, bool allow) {
   ConfInviteRequest request(db, id);
+  if (request.state != State::Pending) throw yul::db::db_error("The request is answered already");
   request.state = allow ? State::Accepted : State::Denied;
   Query(db, "update ConfInviteRequests set State = @state where ConfInviteRequestId = @id")
       .bind("@state", request.state)

@@ -53,6 +53,7 @@ struct ConfInviteRequest {
   ConfInviteRequest(MasterDb& db, std::int64_t id);
   ConfInviteRequest(const ListRequest& request, const JsonReader& element);
   static ConfInviteRequest create(MasterDb& db, const Participant& invitor, const User& invited);
+  // Throws db_error for one that is answered.
   static ConfInviteRequest answer(MasterDb& db, std::int64_t id, bool allow);
   static bool loadAll(const ListRequest& request, std::vector<ConfInviteRequest>& requests);
   // True when there was one; an invited user that nothing refers to any more goes too.
