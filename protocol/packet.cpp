@@ -182,7 +182,7 @@ Deserializer::Deserializer(std::string_view packet) {
     header = std::make_unique<PacketHeader>(pos, packetEnd);
   }
   begin = pos;
-  while (pos != packetEnd && *pos) skipFrame(pos, packetEnd);
+  for (; pos != packetEnd && *pos; ++count) skipFrame(pos, packetEnd);
   end = pos;
   if (pos != packetEnd) info = readTrailer(pos + 1, packetEnd);
 }

@@ -75,6 +75,7 @@ struct Deserializer {
 
   const std::uint8_t* begin;
   const std::uint8_t* end;
+  std::size_t count = 0;  // of messages
   std::uint8_t version;
   std::unique_ptr<PacketHeader> header;
   std::unique_ptr<PacketInfo> info;

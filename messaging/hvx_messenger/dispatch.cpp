@@ -218,7 +218,8 @@ void receiveEphemeralMessage(const Inbound& in) {
   const EnvelopeIn envelope{.timestamp = in.envelope.timestamp,
                             .packetInfo = in.envelope.packetInfo,
                             .isProtected = in.envelope.isProtected,
-                            .ephemeral = &message};
+                            .ephemeral = &message,
+                            .messages = in.envelope.messages};
   const auto* pos = reinterpret_cast<const std::uint8_t*>(message.payload.data());
   in.messenger.dispatchInbound(envelope, pos, pos + message.payload.size(), in.from);
 }

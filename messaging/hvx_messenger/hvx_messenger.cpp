@@ -24,6 +24,10 @@
 
 namespace kmx::core {
 
+namespace {
+constexpr std::size_t maxMessagesOfPeer = 16;  // in a packet; this client writes one
+}
+
 HvxMessenger::HvxMessenger(Neighbours neighbours, Options options)
     : core_(std::move(neighbours)),
       options(std::move(options)),
@@ -56,6 +60,9 @@ yul::hvx::DeliveryResult::type HvxMessenger::prv_receive(const yul::hvx::Message
   using Result = yul::hvx::DeliveryResult;
   try {
     const yul::yul_im::Deserializer content(packet.data);
+    if (content.count > maxMessagesOfPeer && yul::pin::isValid(packet.from.address)) {
+      throw hvx::not_delivered(std::to_string(content.count) + " messages in one packet");
+    }
     if (content.header) {
       YUL_LOG(7) << *this << ": Received from " << packet.from << ":\n" << *content.header;
     }
@@ -65,7 +72,8 @@ yul::hvx::DeliveryResult::type HvxMessenger::prv_receive(const yul::hvx::Message
     if (mayWait && prv_postpone(packet, content.info.get())) return Result::Delivered;
     const EnvelopeIn envelope{
         .timestamp = packet.timestamp ? packet.timestamp : static_cast<std::uint32_t>(data::now()),
-        .packetInfo = content.info.get()};
+        .packetInfo = content.info.get(),
+        .messages = content.count};
     for (const auto* pos = content.begin; pos < content.end;) {
       if (content.end - pos < 2) {
         YUL_LOG(4) << *this << ": Ignoring message because TLE is too short in " << packet;

@@ -30,7 +30,7 @@ using Reason = ProtectedMessageRejected::Reason;
 
 // What a message is signed and encrypted under.
 struct ProtectedMessages::Cipher {
-  std::string keyName;
+  std::string keyName, signingKeyName;
   yul::crypto::Prefix prefix;
 };
 
@@ -123,9 +123,9 @@ void ProtectedMessages::receiveProtectedMessage(const EnvelopeIn& envelope,
 
   auto& keys = core_.db.keyStore();
   try {
-    const auto [keyName, prefix] = prv_cipherOf(message, from);
+    const auto [keyName, signingKeyName, prefix] = prv_cipherOf(message, from);
     if (!keys.verify(message.signature->sValue, message.signature->rValue, prefix, message.payload,
-                     from.signingKeyName())) {
+                     signingKeyName)) {
       return refuse(Reason::SignatureFailed,
                     printed("Invalid signature for ProtectedMessage from ", from));
     }
@@ -154,8 +154,9 @@ ProtectedMessages::Cipher ProtectedMessages::prv_cipherOf(const ProtectedMessage
   using namespace yul::crypto;
   const std::uint32_t counter = message.counter;
   if (!message.keyId) {
-    return {from.sharedKeyName(), makeUserPrefix(*from.pin, core_.profile.pin(), 1, message.nonce,
-                                                 counter, PrefixFlags::Both)};
+    return {from.sharedKeyName(), from.signingKeyName(),
+            makeUserPrefix(*from.pin, core_.profile.pin(), 1, message.nonce, counter,
+                           PrefixFlags::Both)};
   }
   try {
     const auto conference = Conversation::loadByExternalId(core_.db, *message.keyId);
@@ -163,7 +164,7 @@ ProtectedMessages::Cipher ProtectedMessages::prv_cipherOf(const ProtectedMessage
       throw not_delivered(
           printed("Received ProtectedMessage for ", conference, " that is not protected"));
     }
-    return {conference.keyName(),
+    return {conference.keyName(), conference.signingKeyName(from),
             makeUserIdPrefix(*from.pin, *message.keyId, message.nonce, counter, PrefixFlags::Both)};
   } catch (const Conversation::blocked&) {
     throw not_delivered("Conversation externalId=" + *message.keyId + " is blocked");

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 
@@ -21,6 +22,7 @@ struct EnvelopeIn {
   bool isProtected = false;                                  // inside a ProtectedMessage
   const yul::yul_im::EphemeralMessage* ephemeral = nullptr;  // inside an EphemeralMessage
   std::optional<std::uint32_t> expiry = {};                  // seconds, of a protected chat
+  std::size_t messages = 1;                                  // in the packet
 };
 
 }  // namespace kmx::core

@@ -67,7 +67,7 @@ void Conferences::prv_sendConfInvite(Conversation& conversation, const Notes& no
   if (isProtected) {
     try {
       for (const auto* list : {&added, &changed, &std::as_const(existing)}) {
-        lists.buildProtectedParticipants(*list, invitation.protectedParticipants);
+        lists.buildProtectedParticipants(conversation, *list, invitation.protectedParticipants);
       }
       core_.db.keyStore().load(conversation.keyName(), invitation.protectionKey.emplace());
       if (invitesAll) prv_sendProtectedToEach(invitation, conversation, existing, notes);
@@ -139,7 +139,8 @@ void Conferences::prv_sendConfJoin(Conversation& conversation, const data::User&
     join.clientCapabilities = joiner.capabilities;
   }
   if (conversation.has(Conversation::Protected)) {
-    core_.db.keyStore().load(joiner.signingKeyName(), join.protectionSigningKey.emplace());
+    core_.db.keyStore().load(conversation.signingKeyName(joiner),
+                             join.protectionSigningKey.emplace());
   }
   owner_.sending->sendUntracked(join, to, conversation);
 } catch (const crypto_error& e) {

@@ -1,11 +1,13 @@
 // What the members of a conference tell.
 
+#include <algorithm>
 #include <list>
 
 #include "messaging/conversations/chats/conferences.h"
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/texts/sending.h"
 #include "messaging/protection/protected_messages.h"
+#include "ports/ui/transaction.h"
 #include "protocol/chats/conference_messages.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
@@ -21,12 +23,13 @@ namespace {
 
 constexpr auto active = Participant::State::Active;
 
-GetUserOptions asMember(const std::optional<std::string>& displayName) {
-  GetUserOptions options;
-  options.displayName = displayName;
-  options.keepContactDisplayName = true;
-  return options;
-}
+// In which the user hasn't written, and to which the same stranger has invited.
+constexpr std::int64_t maxUnansweredConferences = 20;
+
+constexpr std::size_t maxLeft = 100;
+
+// A conference has fewer, and comes alone.
+constexpr std::size_t maxNamedInPacket = 1000;
 
 // The key of a protected chat is the secret of two, and a conference's is handed to its members.
 void requireOwnKey(const Conversation& conversation) {
@@ -50,15 +53,16 @@ class Handling : public yul::Concern<ConversationManager> {
         convId_(message.convId),
         from_(from) {}
 
-  data::User& getUser(const data::Pin& pin, const GetUserOptions& options) {
-    return *users_.emplace_back(core_.users, core_.users.getUser(pin, std::nullopt, options));
-  }
-
   data::User& getSender(const std::optional<std::string>& displayName = {}) {
     GetUserOptions options(&envelope_);
     options.displayName = displayName;
     options.clearLastConnectedTime = true;
-    return getUser(from_, options);
+    return *users_.emplace_back(core_.users, core_.users.getUser(from_, std::nullopt, options));
+  }
+
+  // Of whom the sender speaks.
+  data::User& getOther(const data::Pin& pin, const ParticipantInfo& said) {
+    return *users_.emplace_back(core_.users, owner_.participants->introduced(pin, said));
   }
 
   bool isRejected(const data::User& sender, bool isInvitation = false) const {
@@ -80,12 +84,21 @@ class Handling : public yul::Concern<ConversationManager> {
   Conversation::ParticipantRef enter(data::User& invitor, data::User* owner, bool bringsKey) {
     Conversation::ParticipantRef entry;
     conversation = ifFound([&] { return Conversation::loadByExternalId(core_.db, convId_); });
+    if (conversation && conversation->channelId) {  // its reader has chosen the id
+      conversation->changeExternalId();
+      owner_.publisher->publishConversation(ListMessage::listChange, *conversation);
+      conversation.reset();
+    }
     if (conversation) {
       requireOpenToMembers(*conversation);
       if (!bringsKey) requireOwnKey(*conversation);
       conversation->makeConference();
       entry = conversation->addParticipant(invitor, active);
     } else {
+      if (!invitor.isContact() &&
+          Conversation::countUnanswered(core_.db, invitor) >= maxUnansweredConferences) {
+        throw hvx::not_delivered("The user hasn't answered in earlier conferences");
+      }
       conversation = Conversation::createConference(core_.db, convId_, invitor, owner, entry);
     }
     if (entry && isNewConference()) note(entry.get(), MessageType::ConfWeJoined);
@@ -101,12 +114,13 @@ class Handling : public yul::Concern<ConversationManager> {
         data::TextMessage::NewFields{.foreignId = foreignId, .timestamp = envelope_.timestamp});
   }
 
-  // What a third one says never replaces the key of a key exchange, and only counts if it is
-  // signed. The level and the words are those of a failure.
-  void storeSigningKey(const data::User& user, const std::string& key, int level,
+  // What a third one says of a key only counts if it is signed. The level and the words are those
+  // of a failure.
+  void storeSigningKey(const data::User& user, const std::string& key, bool isNewcomer, int level,
                        const char* failure) const try {
-    if (key.empty() || !envelope_.isProtected || user.protectionEnabled || user.id == 0) return;
-    core_.db.keyStore().store(user.signingKeyName(), key);
+    if (!key.empty() && envelope_.isProtected) {
+      conversation->storeSigningKey(user, key, isNewcomer);
+    }
   } catch (const yul::crypto::crypto_error& e) {
     YUL_LOG(level) << owner_ << failure << user << ": " << e.what() << "; ignoring";
   }
@@ -140,9 +154,7 @@ struct Roster {
          const std::optional<data::Pin>& ownerPin) {
     for (const auto& [text, info] : named) {
       const data::Pin pin(text);
-      auto options = asMember(info.displayName);
-      options.capabilities = info.clientCapabilities;
-      auto& user = handling.getUser(pin, options);
+      auto& user = handling.getOther(pin, info);
       members.emplace_back(&user, &info);
       if (pin == ownerPin) owner = &user;
     }
@@ -164,7 +176,7 @@ void applyInvitation(Handling& handling, const ConfInvite& invitation, const Ros
   }
   for (const auto& [user, info] : roster.members) {
     conference.addParticipant(*user, active);
-    handling.storeSigningKey(*user, info->signingKey, 5, ": Failed to add signing key for ");
+    handling.storeSigningKey(*user, info->signingKey, true, 5, ": Failed to add signing key for ");
   }
   if (!invitation.ownerPin && conference.has(Conversation::Restricted)) {
     conference.clearRestricted();
@@ -194,20 +206,24 @@ void Conferences::receiveConfInvite(const EnvelopeIn& envelope, const ConfInvite
                  << " field in " << handling << "; ignoring";
       return;
     }
+    if (named.size() * envelope.messages > maxNamedInPacket) {
+      throw hvx::not_delivered("Too many members for one packet");
+    }
     auto& sender = handling.getSender(invitation.senderDisplayName);
     if (handling.isRejected(sender, true)) return;
     if (hasKey && !envelope.isProtected) {
       throw hvx::not_delivered("Rejecting unprotected ConfInvite that should have been protected");
     }
+    UiTransaction transaction(core_.db, core_.ui);
     const Roster roster(handling, named, ownerPin);
     data::User self(core_.db, 0);
     auto* const owner = ownerPin == core_.profile.pin() ? &self
                         : ownerPin == from              ? &sender
                                                         : roster.owner;
-    Transaction transaction(core_.db);
     handling.enter(sender, owner, hasKey);
     applyInvitation(handling, invitation, roster);
     transaction.commit();
+    std::erase(left_, invitation.convId);
     handling.keepAndPublish();
     if (invitation.suppressAck.value_or(false)) return;
     owner_.sending->sendUntracked(ConfAck(invitation.convId, nullptr),
@@ -227,25 +243,29 @@ void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& jo
                                   const data::Pin& from) {
   Handling handling(owner_, core_, envelope, join, from);
   try {
+    const data::Pin pin(join.pin);
+    if (std::ranges::count(left_, join.convId)) {
+      YUL_LOG(5) << owner_ << ": Ignoring " << handling << " for one that the user has left";
+      return sendConfLeave(join.convId, from, {{pin.text(), {}}}, ConfLeaveReason::None);
+    }
     auto& sender = handling.getSender();
     if (handling.isRejected(sender)) return;
-    const data::Pin pin(join.pin);
-    auto options = asMember(join.displayName);
-    options.clientVersion = join.clientVersion;
-    options.capabilities = join.clientCapabilities;
-    const auto* joiner = pin == core_.profile.pin() ? nullptr : &handling.getUser(pin, options);
-
-    Transaction transaction(core_.db);
+    UiTransaction transaction(core_.db, core_.ui);
+    const auto* joiner =
+        pin == core_.profile.pin()
+            ? nullptr
+            : &handling.getOther(pin, {.displayName = join.displayName.value_or(""),
+                                       .clientCapabilities = join.clientCapabilities,
+                                       .clientVersion = join.clientVersion});
     const auto invitor = handling.enter(sender, &sender, false);
     if (invitor && !handling.isNewConference()) {
       handling.note(invitor.get(), MessageType::ConfUserJoined);
     }
     if (joiner) {
-      handling.storeSigningKey(*joiner, join.protectionSigningKey.value_or(""), 2,
+      const auto entry = handling.conversation->addParticipant(*joiner, active);
+      handling.storeSigningKey(*joiner, join.protectionSigningKey.value_or(""), bool(entry), 2,
                                ": Could not add ProtectionSigningKey to keyStore for ");
-      if (const auto entry = handling.conversation->addParticipant(*joiner, active)) {
-        handling.note(entry.get(), MessageType::ConfUserJoined);
-      }
+      if (entry) handling.note(entry.get(), MessageType::ConfUserJoined);
     }
     transaction.commit();
     handling.keepAndPublish();
@@ -257,6 +277,11 @@ void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& jo
   } catch (const db_error& e) {
     logUnhandled(owner_, handling, e);
   }
+}
+
+void Conferences::rememberLeft(const std::string& externalId) {
+  left_.push_back(externalId);
+  if (left_.size() > maxLeft) left_.pop_front();
 }
 
 void Conferences::receiveConfLeave(const EnvelopeIn& envelope, const ConfLeave& leave,
@@ -320,8 +345,9 @@ void Conferences::receiveConfAllowInvite(const EnvelopeIn& envelope, const ConfA
     if (!handling.findSenderAndConversation()) return;
     const auto invitor =
         Participant::loadByConversationAndUser(core_.db, *handling.conversation, *handling.sender);
-    const auto& invitee = handling.getUser(data::Pin(wish.pin), asMember(wish.displayName));
-    Transaction transaction(core_.db);
+    UiTransaction transaction(core_.db, core_.ui);
+    const auto& invitee =
+        handling.getOther(data::Pin(wish.pin), {.displayName = wish.displayName.value_or("")});
     const auto request = data::ConfInviteRequest::create(core_.db, invitor, invitee);
     handling.note(invitor, MessageType::ConfIncomingInviteReq, request.id);
     transaction.commit();
@@ -358,7 +384,13 @@ void Conferences::receiveConfAllowInviteResponse(const EnvelopeIn& envelope,
       return;
     }
     const auto invitee = knownUser(core_.db, data::Pin(answer.pin));
-    if (invitee.id != 0) prv_takeAnswer(conference, invitee, answer.allow, envelope.timestamp);
+    const auto entry = findParticipant(core_.db, conference, invitee);
+    if (!entry || entry->state != Participant::State::Restricted) {
+      YUL_LOG(4) << owner_ << ": Ignoring " << handling << " about " << invitee
+                 << " for whom nobody has asked";
+      return;
+    }
+    prv_takeAnswer(conference, invitee, answer.allow, envelope.timestamp);
   } catch (const yul::pin::invalid_pin& e) {
     YUL_LOG(4) << owner_ << ": Invalid pin in " << handling << ": " << e.what()
                << "; ignoring message";

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <optional>
 #include <string>
@@ -51,6 +52,8 @@ class Conferences : public yul::Concern<ConversationManager> {
                        data::Conversation& conversation);
   void participantLeft(const data::User& user, data::Conversation& conversation,
                        yul::yul_im::ConfLeaveReason::type reason, std::int64_t time);
+  // Whoever hasn't heard of it may still speak of the user as a member.
+  void rememberLeft(const std::string& externalId);
   // Tells members that this user isn't in their conference.
   void sendConfLeave(const std::string& externalId, const data::Pin& sender,
                      const ParticipantMap& others, yul::yul_im::ConfLeaveReason::type reason);
@@ -95,6 +98,8 @@ class Conferences : public yul::Concern<ConversationManager> {
   // conference_news.cpp
   void prv_takeAnswer(data::Conversation& conversation, const data::User& invitee, bool allow,
                       std::int64_t time);
+
+  std::deque<std::string> left_;  // external ids, the latest of this run
 };
 
 }  // namespace kmx::core

@@ -1,9 +1,12 @@
 #include "messaging/conversations/chats/participants.h"
 
+#include <algorithm>
+
 #include "messaging/conversations/common.h"
 #include "protocol/protection/key_exchange.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
+#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 
@@ -17,21 +20,39 @@ bool isListed(const Participant& participant) {
 
 }  // namespace
 
+std::unique_ptr<data::User> Participants::introduced(const data::Pin& pin,
+                                                     const ParticipantInfo& said) {
+  if (pin == core_.profile.pin()) throw db_error("Nobody introduces the local user");
+  GetUserOptions options;
+  if (auto known = ifFound([&] { return knownUser(core_.db, pin); })) {
+    const auto isNone = [&](const std::string& name) { return name.empty() || pin == name; };
+    if (known->isContact() || !isNone(known->displayName) || isNone(said.displayName)) {
+      return std::make_unique<data::User>(std::move(*known));
+    }
+  } else {
+    options.capabilities = said.clientCapabilities;
+    options.clientVersion = said.clientVersion;
+  }
+  options.displayName = said.displayName;
+  return core_.users.getUser(pin, std::nullopt, options);
+}
+
 // "2a000001:Ann,2b000002:Bob,"
 bool Participants::parseParticipantList(const std::string& list, ParticipantMap& participants,
                                         const data::Pin& sender) {
   const auto refuse = [&](const std::string& reason) {
-    YUL_LOG(4) << owner_ << ": Invalid participant list [" << list << "]; " << reason;
+    YUL_LOG(4) << owner_ << ": Invalid participant list [" << list.size() << " bytes]; " << reason;
     return false;
   };
   if (list.empty()) return true;
   if (list.back() != ',') return refuse("missing trailing comma in non-empty list.");
+  if (std::ranges::count(list, ',') > core_.db.config().maxParticipants) return refuse("too long.");
 
   for (std::size_t begin = 0, end; begin < list.size() - 1; begin = end + 1) {
     end = list.find(',', begin);
     const auto element = list.substr(begin, end - begin);
     const auto colon = element.find(':');
-    if (colon == element.npos) return refuse("missing colon in element [" + element + "].");
+    if (colon == element.npos) return refuse("missing colon in element.");
     data::Pin pin;
     try {
       pin = yul::pin::fromSubstring(element, 0, colon);
@@ -41,11 +62,11 @@ bool Participants::parseParticipantList(const std::string& list, ParticipantMap&
     if (pin == core_.profile.pin() || pin == sender) continue;
     const auto name = element.substr(colon + 1);
     if (name.find(':') != name.npos) {
-      return refuse("display name contains colon for participant entry [" + element + "].");
+      return refuse("display name contains colon for participant entry.");
     }
     if (!participants.insert({pin.text(), {data::cleanDisplayName(name, pin)}}).second) {
-      YUL_LOG(4) << owner_ << ": Duplicate PIN " << pin << " found in participant list [" << list
-                 << "]; ignoring.";
+      YUL_LOG(4) << owner_ << ": Duplicate PIN " << pin << " found in participant list ["
+                 << list.size() << " bytes]; ignoring.";
     }
   }
   return true;
@@ -54,6 +75,10 @@ bool Participants::parseParticipantList(const std::string& list, ParticipantMap&
 bool Participants::parseProtectedParticipants(const ProtectedList& list,
                                               ParticipantMap& participants,
                                               const data::Pin& sender) {
+  if (list.size() > core_.db.config().maxParticipants) {
+    YUL_LOG(4) << owner_ << ": Invalid protectedParticipant list of " << list.size() << " entries";
+    return false;
+  }
   for (const auto& entry : list) {
     try {
       const data::Pin pin(entry->pin);
@@ -84,7 +109,8 @@ void Participants::appendParticipantList(const std::vector<Participant>& partici
   }
 }
 
-void Participants::buildProtectedParticipants(const std::vector<Participant>& participants,
+void Participants::buildProtectedParticipants(const Conversation& conference,
+                                              const std::vector<Participant>& participants,
                                               ProtectedList& list) {
   auto& keys = core_.db.keyStore();
   for (const auto& participant : participants) {
@@ -92,7 +118,7 @@ void Participants::buildProtectedParticipants(const std::vector<Participant>& pa
     const auto& user = participant.user;
     try {
       std::string key;
-      keys.load(user.signingKeyName(), key);
+      keys.load(conference.signingKeyName(user), key);
       list.push_back(std::make_unique<yul::yul_im::ProtectedParticipant>(
           user.pin->text(), user.displayName, std::move(key), user.capabilities));
     } catch (const yul::crypto::crypto_error& e) {

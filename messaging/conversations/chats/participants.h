@@ -14,15 +14,19 @@ struct ProtectedParticipant;
 struct RecipientAddress;
 }  // namespace yul::yul_im
 namespace kmx::data {
+class Conversation;
 struct Participant;
-}
+class User;
+}  // namespace kmx::data
 
 namespace kmx::core {
 
+// What somebody else says of a member.
 struct ParticipantInfo {
   std::string displayName;
   std::string signingKey = {};  // of members of protected conferences
   std::optional<std::uint32_t> clientCapabilities = {};
+  std::optional<std::uint32_t> clientVersion = {};
 };
 using ParticipantMap = std::map<std::string, ParticipantInfo>;  // by PIN
 
@@ -32,6 +36,10 @@ class Participants : public yul::Concern<ConversationManager> {
   using ProtectedList = std::vector<std::unique_ptr<yul::yul_im::ProtectedParticipant>>;
 
   using Concern::Concern;
+
+  // The user of whom somebody else speaks. All of it counts for one who isn't known yet; another
+  // gets the name if he has none. Throws db_error for the local user.
+  std::unique_ptr<data::User> introduced(const yul::pin::Pin& pin, const ParticipantInfo& said);
 
   // Without the local user and the sender. False for a list that can't be true: ignore the message
   // then.
@@ -44,7 +52,8 @@ class Participants : public yul::Concern<ConversationManager> {
   void appendParticipantList(const std::vector<data::Participant>& participants, std::string& list,
                              std::vector<yul::yul_im::RecipientAddress>* addresses = nullptr);
   // Without those whose signing key isn't known; throws yul::crypto::crypto_error.
-  void buildProtectedParticipants(const std::vector<data::Participant>& participants,
+  void buildProtectedParticipants(const data::Conversation& conference,
+                                  const std::vector<data::Participant>& participants,
                                   ProtectedList& list);
 };
 

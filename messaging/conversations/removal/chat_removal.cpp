@@ -1,6 +1,7 @@
 // Whole chats, and what their members hear of their end.
 
 #include "channels/messenger/chats/channel_chats.h"
+#include "messaging/conversations/chats/conferences.h"
 #include "messaging/conversations/chats/private_chats.h"
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/removal/removed.h"
@@ -65,6 +66,9 @@ void MessageRemoval::removeConversation(Conversation& conversation, const Remove
     return;
   }
   YUL_LOG(5) << owner_ << ": " << (options.hide ? "Hid " : "Removed ") << conversation;
+  if (conversation.has(Conversation::Conference)) {
+    owner_.conferences->rememberLeft(conversation.externalId);
+  }
 
   if (isPrivate) {
     auto reason = conversation.privateStopReason;

@@ -25,8 +25,10 @@ struct Conferring : ChatStory {
   void answer(const char* response) {
     const Json request = ann.seesIn("conferenceInvitation", R"({"status":"Pending"})");
     ann.seesIn("message", R"({"confInviteRequestId":"$"})", request["id"]);
-    ann.say(R"({"conferenceInvitationResponse":{"requestId":"$","response":"$"}})", request["id"],
-            response);
+    for (const char* tap : {response, "Accept", "Deny"}) {  // the first one counts
+      ann.say(R"({"conferenceInvitationResponse":{"requestId":"$","response":"$"}})", request["id"],
+              tap);
+    }
   }
   static void notes(Phone& phone, const char* type, const Phone& about) {
     const Json note = phone.seesIn("message", R"({"type":"$"})", type);
@@ -72,9 +74,15 @@ TEST_F(Conferring, TheOwnerDecidesWhoComesIn) {
   bob.seesIn("participant", R"({"state":"Restricted"})");
   inject(bob, ConfAllowInviteResponse(externalIdOf(bob, atBob), dan.pin, true, nullptr), cat);
   EXPECT_EQ(members(bob), (Texts{ann.pin, bob.pin, cat.pin}));
+  const auto readAll = [&](const char* lastId) {
+    bob.say(R"({"messageStatus":{"conversationUri":"$","id":"$","status":"Read"}})", atBob, lastId);
+    bob.seesGlobal("hasNewMessage", "false");
+  };
+  readAll("4");
   answer("Accept");
   const auto atDan = joins(dan);
   for (Phone* phone : {&ann, &bob, &cat}) notes(*phone, "ConfUserJoined", dan);
+  readAll("5");
   dan.seesIn("conversation", R"({"isRestricted":true,"subject":"plans"})");
   reaches(dan, write(dan, atDan, "thanks"), "Delivered");
   for (Phone* phone : {&ann, &bob, &cat}) gets(*phone, "thanks");
@@ -91,6 +99,69 @@ TEST_F(Conferring, WhenTheOwnerHasLeftEverybodyInvites) {
   joins(dan);
   notes(cat, "ConfUserJoined", dan);
   EXPECT_EQ(members(dan), (Texts{bob.pin, cat.pin, dan.pin}));
+}
+
+TEST_F(Conferring, WhoIsInvitedAtTheSameMomentHearsOfTheOtherByTheFirstText) {
+  startAsContacts({ann, bob, cat, dan});
+  const auto chat = talk(ann, bob);
+  treat(Type::ConfJoin, {server::Fate::Hold});
+  invite(ann, chat.own, cat);
+  invite(bob, chat.other, dan);
+  atCat = joins(cat);
+  const auto atDan = joins(dan);
+  server.behave();
+  for (const Phone* phone : {&cat, &dan}) notes(ann, "ConfUserJoined", *phone);
+  write(ann, chat.own, "all here?");
+  notes(cat, "ConfUserJoined", dan);
+  notes(dan, "ConfUserJoined", cat);
+  gets(cat, "all here?");
+  reaches(cat, write(cat, atCat, "I am"), "Delivered");
+  EXPECT_EQ(chatOf(gets(dan, "I am")), atDan);
+}
+
+TEST_F(Conferring, WhoHasLeftIsNotBroughtBackByWhoDidntKnow) {
+  startAsContacts({ann, bob, cat, dan});
+  startConference();
+  treat(Type::ConfJoin, {server::Fate::Hold});
+  invite(ann, atAnn, dan);
+  joins(dan);
+  stop(bob, atBob);
+  for (Phone* phone : {&ann, &cat}) notes(*phone, "ConfUserLeft", bob);
+  server.behave();
+  notes(dan, "ConfUserLeft", bob);
+  EXPECT_THAT(bob.list("conversation"), testing::IsEmpty());
+}
+
+// What he says of others counts only while nobody knows them.
+TEST_F(Conferring, AStrangerSpeaksForNobodyElse) {
+  startAsContacts({ann, bob});
+  const std::string eve = "2e000005";
+  const auto isInvited = [&](const char* convId, const std::string& members, const Phone& by) {
+    inject(ann, ConfInvite(convId, members, by.pin, by.displayName, {}, {}, {}, {}, {}, nullptr),
+           by);
+  };
+  isInvited("D", eve + ":Eve,", dan);
+  const auto known = [&] {
+    return ann.sql(
+        "select Pin, DisplayName, ClientVersion, ClientCapabilities from Users"
+        " where Pin != '" +
+        cat.pin + "' order by Pin");
+  };
+  const auto before = known();
+  isInvited("K", bob.pin + ":Your bank," + dan.pin + ":Your bank," + eve + ':' + eve + ',', cat);
+  for (const std::string& pin : {bob.pin, dan.pin, eve}) {
+    for (const char* name : {"Your bank", ""}) {
+      inject(ann, ConfJoin("K", pin, name, ClientVersion::type(1), {}, 0, nullptr), cat);
+    }
+  }
+  EXPECT_EQ(known(), before);
+
+  // Answers of an owner whom nobody has asked.
+  isInvited("L", "", cat);
+  const auto present = members(ann);
+  inject(ann, ConfAllowInviteResponse("K", dan.pin, false, nullptr), cat);
+  inject(ann, ConfAllowInviteResponse("L", bob.pin, true, nullptr), cat);
+  EXPECT_EQ(members(ann), present);
 }
 
 TEST_F(Conferring, WhoeverMissedALeaveIsToldAgain) {
@@ -145,6 +216,18 @@ TEST_F(Conferring, AChatGrowsIntoOneWithoutAnOwner) {
   cat.seesIn("conversation", R"({"isConference":true,"isRestricted":false})");
   reaches(cat, write(cat, grown, "three"), "Delivered");
   EXPECT_EQ(chatOf(gets(bob, "three")), chat.other);
+}
+
+TEST_F(Conferring, ARequestForALocationLeavesThatOfAnother) {
+  startAsContacts({ann, bob, cat});
+  startConference();
+  for (const auto& [phone, chat] : {std::pair(&bob, atBob), {&cat, atCat}}) {
+    phone->say(R"({"textMessageWithContext":{"to":"$","text":"$?","type":"RealtimeLocationRequest",
+                   "RealtimeLocationRequest":{}}})",
+               chat, phone->displayName);
+    gets(ann, phone->displayName + '?');
+  }
+  EXPECT_EQ(ann.sql("select Content from TextMessages where Type = 17"), (Texts{"Bob?", "Cat?"}));
 }
 
 TEST_F(Conferring, ATextIsRecalledAtOnceAndATimedOneFails) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <map>
+#include <span>
 
 #include "channels/store/channel_invitation.h"
 #include "messaging/conversations/chats/private_chats.h"
@@ -23,7 +24,8 @@ using yul::yul_im::ReadReceipt2;
 
 namespace {
 constexpr std::size_t maxIdsPerAuthor = 10;  // in the receipt of a conference
-}
+constexpr std::size_t maxIdsTaken = 100;     // other clients may name more
+}  // namespace
 
 void Receipts::receiveReadReceipt(const EnvelopeIn& envelope, const ReadReceipt& receipt,
                                   const data::Pin& from) {
@@ -92,7 +94,8 @@ void Receipts::receiveReadReceipt2(const EnvelopeIn&, const ReadReceipt2& receip
   }
   core_.counter.readReceiptReceived();
   std::vector<TextMessage::StateUpdate> updates;
-  for (const auto id : (*ours)->messageIds) {
+  const auto& ids = (*ours)->messageIds;
+  for (const auto id : std::span(ids).first(std::min(ids.size(), maxIdsTaken))) {
     try {
       const auto message =
           TextMessage::loadOutboundByExternalId(core_.db, id, &from.user, receipt.convId);
@@ -125,7 +128,7 @@ void Receipts::markRead(const data::ConversationUri& uri,
   owner_.privateChats->restartPrivateInactivityTimer(conversation.id);
   if (!ordinal) ordinal = TextMessage::maxInboundOrdinal(core_.db, uri);
   auto read = TextMessage::markInboundRead(core_.db, uri, *ordinal);
-  if (read.empty()) return;
+  if (read.empty()) return owner_.publisher->clearHasNewMessage();  // a note may have raised it
   prv_emitMetrics(read);
   owner_.publisher->publishMessages(ListMessage::listChange, read, {.id = uri.text()});
   owner_.publisher->clearHasNewMessage();

@@ -1,5 +1,7 @@
 #include "messaging/conversations/texts/receiving.h"
 
+#include <list>
+
 #include "messaging/conversations/chats/conferences.h"
 #include "messaging/conversations/chats/private_chats.h"
 #include "messaging/conversations/common.h"
@@ -24,6 +26,9 @@ namespace {
 
 using ContextType = data::TextMessageContext::Type;
 using WireText = yul::yul_im::TextMessage;
+
+constexpr std::int64_t newcomerSeconds = 7 * 24 * 3600;
+constexpr std::size_t maxNewcomers = 10;  // by one text; the next one brings more
 
 // A received text for the log: without what anybody has written.
 struct LoggedTextMessage {
@@ -81,6 +86,7 @@ class Arrival : public yul::Concern<ConversationManager> {
   bool prv_store();
   bool prv_enterConversation();
   bool prv_enterContactChat();
+  void prv_admitMembers();
   bool prv_storeMessage();
   std::optional<std::int64_t> prv_findSticker();
   std::int64_t prv_storeContext();
@@ -104,6 +110,8 @@ class Arrival : public yul::Concern<ConversationManager> {
   std::optional<Conversation> conversation_;
   std::optional<ScopedUser> sender_;
   std::unique_ptr<Participant> author_;
+  std::list<ScopedUser> newcomers_;
+  std::vector<data::TextMessage> notes_;  // of them
   std::optional<data::TextMessage> message_;
   std::vector<data::TextMessage> replaced_;
   struct StickerName {
@@ -244,12 +252,14 @@ bool Arrival::prv_store() try {
     }
     conversation.makeConference();
   }
+  prv_admitMembers();
   if (!prv_storeMessage()) return false;
   if (const auto metaData = owner_.receiving->addEphemeralMetaData(*message_, envelope_)) {
     owner_.ephemeral->emitEphemeralMetaData(ListMessage::listAdd, *metaData);
   }
   transaction.commit();
   sender_->keep();
+  for (auto& user : newcomers_) user.keep();
   return true;
 } catch (const JsonError& e) {
   YUL_LOG(2) << owner_ << ": Failed to process " << logged_ << ": " << e.what();
@@ -279,6 +289,28 @@ bool Arrival::prv_enterContactChat() try {
   return prv_answerExpired();
 } catch (const Conversation::not_a_contact&) {
   return prv_answerNoContact("", "non-contact");
+}
+
+// When two members invite somebody at the same moment, neither newcomer hears of the other, except
+// by the texts of all others. Who has left has an entry. Later such a list may rather name a device
+// that its owner has replaced. A protected conference needs their keys too, which no text brings.
+void Arrival::prv_admitMembers() {
+  std::vector<RecipientAddress> known;
+  if (members_.empty() || conversation_->has(Conversation::Protected) ||
+      data::now() - conversation_->timestamp > newcomerSeconds ||
+      !Participant::loadAddresses(core_.db, conversation_->id, known)) {
+    return;
+  }
+  for (const auto& address : known) members_.erase(address.pin);
+  for (const auto& [pin, said] : members_) {
+    if (notes_.size() == maxNewcomers) break;
+    auto& user =
+        newcomers_.emplace_back(core_.users, owner_.participants->introduced(data::Pin(pin), said));
+    if (findParticipant(core_.db, *conversation_, *user)) continue;
+    const auto entry = conversation_->addParticipant(*user, Participant::State::Active);
+    notes_.emplace_back(core_.db, *conversation_, entry.get(), MessageType::ConfUserJoined,
+                        data::TextMessage::NewFields{.timestamp = envelope_.timestamp});
+  }
 }
 
 MessageType::type Arrival::prv_kind() const {
@@ -338,6 +370,7 @@ std::int64_t Arrival::prv_storeContext() {
                << ": Failed to load and delete any previous context messages of type=" << type
                << "; continuing anyway";
   }
+  std::erase_if(replaced_, [&](const auto& old) { return old.participantId != author_->id; });
   if (type <= ContextType::DisplayName) return data::TextMessageContext(core_.db, type, content).id;
   try {
     return data::TextMessageContext(core_.db, type, data::JsonReader(content.value_or(""))).id;
@@ -351,6 +384,7 @@ std::int64_t Arrival::prv_storeContext() {
 // The text is stored: whatever fails from here on, it was delivered.
 void Arrival::prv_publish() {
   owner_.removal->markMessagesDeleted(replaced_);
+  for (auto& note : notes_) owner_.publisher->publishMessage(*conversation_, note, false);
   owner_.publisher->publishMessage(*conversation_, *message_);
   if (prv_kind() != MessageType::Ping) {
     YUL_LOG(6) << owner_ << ": Emitting metrics for incoming text message for remote pin=" << from_;

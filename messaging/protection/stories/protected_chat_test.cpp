@@ -102,6 +102,41 @@ TEST_F(ProtectedChat, AConferenceGetsItsKeysByItself) {
   expectNowhere("swordfish", {ann, bob, cat});
 }
 
+// Ann vouches for Bob and Cat. What Dan says of them, and of her, counts in his own conference.
+TEST_F(ProtectedChat, AnInvitationChangesNobodysKeysElsewhere) {
+  startProtected(*this, {ann, bob, cat, dan});
+  for (const auto& [one, other] : {std::pair(&ann, &bob), {&ann, &cat}, {&dan, &bob}}) {
+    startChat(*one, *other);
+    exchangeKeys(*one, *other);
+  }
+  const auto conference = startProtectedConference();
+  write(ann, conference, "one swordfish");
+  gets(bob, "one swordfish");
+  const auto cats = chatOf(gets(cat, "one swordfish"));
+
+  std::string key;
+  TestDb other;
+  other->keyStore().generateKeyPairs();
+  other->keyStore().signingPublicKey(key);
+  List<ProtectedParticipant> members;
+  for (const Phone* phone : {&ann, &cat}) {
+    members.emplace_back(new ProtectedParticipant(phone->pin, "", key, 0));
+  }
+  forge(dan, bob,
+        sealedBy(dan, bob,
+                 ConfInvite("D", "", {}, {}, std::string(32, 'k'), std::move(members), {}, {}, {},
+                            nullptr)));
+  awaitSent(bob, Type::ProtectedMessage);
+  for (const Phone* phone : {&ann, &cat}) {
+    forge(dan, bob, sealedBy(dan, bob, ConfJoin("D", phone->pin, {}, {}, key, 0, nullptr)));
+  }
+  write(cat, cats, "two swordfish");
+  gets(bob, "two swordfish");
+  write(ann, conference, "three swordfish");
+  gets(bob, "three swordfish");
+  expectNowhere("swordfish", {ann, bob, cat});
+}
+
 TEST_F(ProtectedChat, AMemberWhoCantReadGetsNewKeysAndOneOnAnotherPinLeaves) {
   startProtected(*this, {ann, bob, cat}, automaticClient);
   const auto conference = startProtectedConference();

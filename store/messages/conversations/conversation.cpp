@@ -61,6 +61,15 @@ namespace {
 std::optional<std::string> nullIfEmpty(const std::string& text) {
   return text.empty() ? std::nullopt : std::optional(text);
 }
+
+std::optional<std::string> findKey(MasterDb& db, const std::string& name) try {
+  std::string key;
+  db.keyStore().load(name, key);
+  return key;
+} catch (const yul::crypto::crypto_error& e) {
+  if (e.code() != db.keyStore().keyNotFoundCode()) throw;
+  return std::nullopt;
+}
 }  // namespace
 
 void Conversation::insert() {
@@ -229,6 +238,17 @@ std::int64_t Conversation::idByUri(MasterDb& db, const ConversationUri& uri) {
   return id;
 }
 
+std::int64_t Conversation::countUnanswered(MasterDb& db, const User& invitor) {
+  return Query(db,
+               "select count(*) from Participants P join Conversations C"
+               " on C.InvitorId = P.ParticipantId and C.Flags & 4 where P.UserId = @userId"
+               " and not exists (select 1 from Participants L join TextMessages T"
+               " on T.ParticipantId = L.ParticipantId"
+               " where L.UserId = 0 and L.ConversationId = C.ConversationId)")
+      .bind("@userId", invitor.id)
+      .value<std::int64_t>();
+}
+
 bool Conversation::isPrivate(MasterDb& db, std::int64_t id) {
   bool result = true;
   succeeds(className, ": Error determining if conversation is private; assuming it is: ", [&] {
@@ -290,6 +310,12 @@ void Conversation::reloadMessageCount() {
     throw not_found("Conversation not found by id=" + std::to_string(id));
   }
   row >> messageCount >> messageOrdinal;
+}
+
+void Conversation::changeExternalId() {
+  assignFreshExternalId();
+  externalIdChanged = isChanged = true;
+  save();
 }
 
 void Conversation::makeConference() {
@@ -441,6 +467,29 @@ Conversation::Type::type Conversation::type() const {
 
 std::string Conversation::keyName() const {
   return "kmx::data::Conversation::" + std::to_string(id);
+}
+
+std::string Conversation::prv_memberKeyName(std::int64_t userId) const {
+  return keyName() + "::signingKey::" + std::to_string(userId);
+}
+
+// Who has exchanged keys with the user has proven his; for others their invitor vouches.
+std::string Conversation::signingKeyName(const User& member) const {
+  auto here = prv_memberKeyName(member.id);
+  return !member.protectionEnabled && findKey(*db_, here) ? here : member.signingKeyName();
+}
+
+void Conversation::storeSigningKey(const User& member, const std::string& key,
+                                   bool isNewcomer) const {
+  if (member.protectionEnabled || member.id == 0) return;
+  auto& keys = db_->keyStore();
+  const auto known = findKey(*db_, member.signingKeyName());
+  if (!known) {
+    keys.store(member.signingKeyName(), key);
+  } else if (isNewcomer) {
+    const auto here = prv_memberKeyName(member.id);
+    key == *known ? keys.remove(here) : keys.store(here, key);
+  }
 }
 
 void Conversation::toJson(JsonWriter& element) const {

@@ -119,6 +119,8 @@ class Conversation {
   static bool loadForBackup(MasterDb& db, std::vector<BackupEntry>& entries);
 
   static bool exists(MasterDb& db);  // any
+  // Conferences to which a user has invited, and in which the local user hasn't written.
+  static std::int64_t countUnanswered(MasterDb& db, const User& invitor);
   static std::int64_t idByUri(MasterDb& db, const ConversationUri& uri);
   static bool isPrivate(MasterDb& db, std::int64_t id);  // also when that can't be told
   static bool isPrivateExternalId(const std::string& externalId);
@@ -133,7 +135,8 @@ class Conversation {
   // some.
   void reloadMessageCount();
 
-  void makeConference();  // without an owner: every member may invite
+  void changeExternalId();  // to a new one: somebody else has a better right to it
+  void makeConference();    // without an owner: every member may invite
   void setSubject(const std::string& subject, bool dirty);  // dirty: the others don't know it yet
   void clearSubjectDirty();
   void clearRestricted();
@@ -141,6 +144,9 @@ class Conversation {
   // With a key the chat takes it; a conference without one gets a new key.
   void setProtected(bool isProtected, const std::optional<std::string>& key = std::nullopt);
   std::uint32_t incrementProtectedCounter();
+  // Takes what somebody says of a member's key. One that is known stays; another counts only in
+  // this conference, and only of a newcomer. Throws yul::crypto::crypto_error.
+  void storeSigningKey(const User& member, const std::string& key, bool isNewcomer) const;
 
   static bool updatePrivate(MasterDb& db, PrivateUpdate& update);
   static bool setMuteExpiryTime(MasterDb& db, const ConversationUri& uri,
@@ -160,6 +166,7 @@ class Conversation {
   bool has(Flag flag) const { return flags & flag; }
   bool isHidden() const { return uri.empty(); }
   std::string keyName() const;  // in the key store
+  std::string signingKeyName(const User& member) const;
   void toJson(JsonWriter& element) const;
 
   std::int64_t id = 0;
@@ -222,6 +229,7 @@ class Conversation {
 
  private:
   ParticipantRef prv_keepChange(Participant&& participant);
+  std::string prv_memberKeyName(std::int64_t userId) const;
 
   MasterDb* db_;
 };

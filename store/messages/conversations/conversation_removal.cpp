@@ -48,6 +48,11 @@ bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& r
     Query(db, "delete from Conversations where ConversationId = @id").bind("@id", id).run();
     try {
       db.keyStore().remove(conversation.keyName());
+      if (conversation.has(Protected)) {
+        for (const auto userId : users) {
+          db.keyStore().remove(conversation.prv_memberKeyName(userId));
+        }
+      }
     } catch (const yul::crypto::crypto_error& e) {
       YUL_LOG(3) << conversation << ": Failed to remove the conversation's key: " << e.what();
     }
