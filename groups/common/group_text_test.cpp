@@ -40,6 +40,16 @@ TEST(GroupText, NumbersTimesAndPins) {
   EXPECT_EQ(out.str(), "a\\n\\01\\\\ \\01 (\1) a b");
 }
 
+TEST(GroupText, TextsAreCutBetweenCharacters) {
+  const std::string text = "aé€😀";  // 1, 2, 3 and 4 bytes
+  const std::size_t kept[] = {0, 1, 1, 3, 3, 3, 6, 6, 6, 6, 10, 10};
+  for (std::size_t limit = 0; limit < std::size(kept); ++limit) {
+    std::string cut = text;
+    truncateUtf8(cut, limit);
+    EXPECT_EQ(cut, text.substr(0, kept[limit]));
+  }
+}
+
 TEST(GroupText, FoldsAnswersToPasswords) {
   EXPECT_EQ(foldText("Ça va, Été!"), "cavaete");
   EXPECT_EQ(foldText("Straße × ÿ ÆØ"), "strasseyæø");

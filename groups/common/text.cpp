@@ -103,6 +103,17 @@ std::ostream& operator<<(std::ostream& out, const escape& escaped) {
   return inHex && escaped.appendRaw ? out << " (" << escaped.text << ')' : out;
 }
 
+void truncateUtf8(std::string& text, std::size_t maxBytes) {
+  if (text.size() <= maxBytes) return;
+  text.resize(maxBytes);
+  std::size_t last = maxBytes;  // where the last character begins
+  while (last > 0 && maxBytes - last < 4) {
+    if ((text[--last] & 0xc0) != 0x80) break;
+  }
+  std::size_t end = last;
+  if (last < maxBytes && yul::string::utf8::decodeNext(text, end) < 0) text.resize(last);
+}
+
 std::string foldText(std::string_view text) {
   std::string folded;
   for (std::size_t pos = 0; pos < text.size();) {

@@ -73,6 +73,9 @@ struct escape {
 };
 std::ostream& operator<<(std::ostream& out, const escape& escaped);
 
+// Keeps as many whole characters as fit in the bytes.
+void truncateUtf8(std::string& text, std::size_t maxBytes);
+
 // What makes the answer to an invitation's question a password. Both sides must fold alike: letters
 // without case and most accents, digits, and all other scripts stay.
 std::string foldText(std::string_view text);

@@ -19,6 +19,9 @@ using yul::pin::Pin;
 constexpr std::string_view nameAlphabet =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 
+// What the messages of a join have room for, without the suffix.
+constexpr std::size_t maxNameSize = 255 - 8;
+
 // In the order in which a new group gets them.
 constexpr const char* standardTables[] = {tables::memberInfo,
                                           tables::admin,
@@ -106,7 +109,9 @@ std::optional<Group> DatabaseManager::createGroupAndGenerateUniqueName(
     return {};
   }
   for (char& c : suffix) c = nameAlphabet[c & 63];
-  return prv_createGroup("::createGroupAndGenerateUniqueName: ", displayName + '~' + suffix,
+  std::string uniqueName = displayName;
+  utils::truncateUtf8(uniqueName, maxNameSize);
+  return prv_createGroup("::createGroupAndGenerateUniqueName: ", uniqueName + '~' + suffix,
                          displayName, description, 0);
 }
 

@@ -86,6 +86,16 @@ TEST_P(Joins, ByPinAndTheThirdGetsTheHistory) {
   for (Phone* phone : {&ann, &bob, &cat}) EXPECT_EQ(phone->log().find("APPLE"), std::string::npos);
 }
 
+TEST_P(Joins, WhateverTheLengthOfTheName) {
+  startAsStrangers({ann, bob});
+  awaitReady(bob);
+  std::string name;
+  while (name.size() < 400) name += "\u044f";
+  const Group team = createGroup(ann, GetParam(), name);
+  accept(bob, invite(ann, team, bob));
+  bob.groups.seesIn("group", R"({"name":"$"})", name);
+}
+
 TEST_P(Joins, ByTheGroupsCodeAndByItsLink) {
   const Group team = begin({ann, bob, cat});
   const Json code = codeOf(ann, team);

@@ -102,6 +102,8 @@ void GroupCreation::prv_writeRecords(const data::Group& group, const NewGroup& w
   queue.add(tables::server, Record(keys::serverGroupId, prv_generateRandomServerId()));
   queue.add(tables::admin, Record(keys::groupDescription, wanted.description));
   queue.add(tables::admin, icon);
+  if (!group.uniqueName().starts_with(wanted.name))  // which had no room for all of it
+    queue.add(tables::admin, Record(keys::groupName, wanted.name));
   flag(tables::admin, keys::allowAnyoneInvite, wanted.allowNonAdminToInvite);
   queue.add(tables::version, owner_.versions->localVersionRecord());
   queue.add(tables::settings, iconSetting(wanted.iconIndex));

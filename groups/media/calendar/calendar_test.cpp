@@ -379,16 +379,6 @@ TEST(Calendar, ConferenceInTexts) {
             "CCM:1 CCP:2 a");  // nobody reads a mere x
 }
 
-TEST(Calendar, TextsAreCutBetweenCharacters) {
-  const std::string text = "aé€😀";  // 1, 2, 3 and 4 bytes
-  const std::size_t kept[] = {0, 1, 1, 3, 3, 3, 6, 6, 6, 6, 10, 10};
-  for (std::size_t limit = 0; limit < std::size(kept); ++limit) {
-    std::string cut = text;
-    truncateUtf8(cut, limit);
-    EXPECT_EQ(cut, text.substr(0, kept[limit]));
-  }
-}
-
 TEST(Calendar, LogsNoWords) {
   const testing_support::CapturedLog log(8);
   const Calendar calendar = fromJson(object(kEvent));

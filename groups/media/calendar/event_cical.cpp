@@ -1,5 +1,6 @@
 #include <bitset>
 
+#include "groups/common/text.h"
 #include "groups/media/calendar/errors.h"
 #include "groups/media/calendar/event.h"
 #include "groups/media/calendar/recurrence.h"
@@ -75,7 +76,7 @@ class Reader {
   void operator()(Property::type property, std::string& text, char separator = 0) {
     if (property != property_) return;
     prv_readText(text);
-    truncateUtf8(text, property == Property::Description ? 1499 : 1023);
+    utils::truncateUtf8(text, property == Property::Description ? 1499 : 1023);
     if (!separator) return;
     ConferenceInfo repeated;  // of the location's details
     extractConferenceInfo(separator, text,

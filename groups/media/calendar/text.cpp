@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "runtime/text/utf.h"
-
 namespace kgx::calendar {
 namespace {
 
@@ -24,17 +22,6 @@ bool readToken(std::string_view token, ConferenceInfo& info) {
 }
 
 }  // namespace
-
-void truncateUtf8(std::string& text, std::size_t maxBytes) {
-  if (text.size() <= maxBytes) return;
-  text.resize(maxBytes);
-  std::size_t last = maxBytes;  // where the last character begins
-  while (last > 0 && maxBytes - last < 4) {
-    if ((text[--last] & 0xc0) != 0x80) break;
-  }
-  std::size_t end = last;
-  if (last < maxBytes && yul::string::utf8::decodeNext(text, end) < 0) text.resize(last);
-}
 
 std::string uidToUri(std::uint32_t uid) {
   char text[9];

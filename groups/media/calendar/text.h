@@ -9,9 +9,6 @@
 // The texts of calendar events.
 namespace kgx::calendar {
 
-// Keeps as many whole characters as fit in the bytes.
-void truncateUtf8(std::string& text, std::size_t maxBytes);
-
 // An event's id as the user interface writes it, in hexadecimal.
 std::string uidToUri(std::uint32_t uid);
 std::optional<std::uint32_t> uriToUid(const std::string& uri);

@@ -3,10 +3,10 @@
 #include "groups/common/files.h"
 #include "groups/common/profile.h"
 #include "groups/common/record_names.h"
+#include "groups/common/text.h"
 #include "groups/core/chat/chat_manager.h"
 #include "groups/core/conversations/conversation_manager.h"
 #include "groups/core/messages/message_kinds.h"
-#include "groups/media/calendar/text.h"
 #include "groups/media/pictures/gallery.h"
 #include "groups/media/pictures/picture_deletion.h"
 #include "groups/media/pictures/picture_files.h"
@@ -94,7 +94,7 @@ std::optional<GroupPicture> PictureSharing::prv_savePictureUpdateUi(
                        .conversation = share.conversation,
                        .picturePathThumbnail = paths.thumbnail,
                        .picturePathFullsize = paths.picture};
-  calendar::truncateUtf8(picture.caption, longestCaption);
+  utils::truncateUtf8(picture.caption, longestCaption);
   const auto chat = prv_makeChat(group, id, share);
   if (!prv_addPictureToDatabase(group, picture, chat.get())) {
     YUL_LOG(2) << logName << "::prv_savePictureUpdateUi: Failed to add a picture to the database";

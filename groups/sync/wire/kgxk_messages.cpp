@@ -59,7 +59,8 @@ void write(DataBuffer&, std::monostate) { throw utils::serialization_error("No i
 
 void write(DataBuffer& out, const InvitationMessage& invitation) {
   const auto tagged = [&](InvitationTag tag) -> DataBuffer& { return out.writeByte(tag), out; };
-  const auto text = [&](InvitationTag tag, const std::string& value) {
+  const auto text = [&](InvitationTag tag, std::string value) {
+    utils::truncateUtf8(value, 255);
     if (!value.empty()) put(tagged(tag), value);
   };
   const auto icon = invitation.groupIconIndex;
