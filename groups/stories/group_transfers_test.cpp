@@ -120,6 +120,15 @@ TEST_F(Transfers, AnEncryptedFileOfAnotherLengthIsGivenUpByAll) {
   EXPECT_TRUE(bytesOf(got["picturePathFullsize"]) == bytesOf(got["picturePathThumbnail"]));
 }
 
+TEST_F(Transfers, AFileIsNotFetchedToAnyLength) {
+  begin(Plain);
+  server.script(download, Reply{.body = std::string(3 << 20, 'x')});
+  shareOne();
+  awaitTransfers(bob, {"RemoteFail"});
+  retry(bob);
+  expectItArrives();
+}
+
 TEST_F(Transfers, AFileThatCannotBeWrittenStaysForTheOthers) {
   begin(Plain);
   const auto obstacle = bob.home() / "kgxgroups/photos/temp.jpg/in the way";

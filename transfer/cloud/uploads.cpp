@@ -99,6 +99,8 @@ void CloudTransferManager::prv_upload(const std::shared_ptr<Upload>& upload) {
                                               "\"/>");
   options.entityFile = fromTheStart(*upload->source);
   options.logResponseEntity = true;
+  options.maxResponseSize = 65536;  // bytes
+  options.limitResponseSize = true;
   options.progress = [this, weak = std::weak_ptr(upload),
                       path](const yul::http::ProgressInfo& info) {
     if (const auto upload = weak.lock()) {

@@ -64,6 +64,10 @@ struct Judge {
       isGoodAsItIs = true;
       return count;
     }
+    if (std::uint64_t{image.width} * image.height > rules.maxSourcePixels) {
+      YUL_LOG(3) << name << "Refusing a picture of " << image.width << 'x' << image.height;
+      return count;
+    }
     const std::uint32_t chosen = std::find_if_not(formats, formats + count, isIndexed) - formats;
     if (chosen == count) {  // the library makes colours of the indexes
       image.format = img_bgra32;

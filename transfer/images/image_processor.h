@@ -24,8 +24,9 @@ struct init_error : virtual exception {
 struct PictureRules {
   std::uint32_t maxWidth;  // pixels
   std::uint32_t maxHeight;
-  std::uint32_t maxBytes;                // of the result
-  std::vector<std::uint32_t> qualities;  // of JPEG, to try in order
+  std::uint32_t maxBytes;                   // of the result
+  std::vector<std::uint32_t> qualities;     // of JPEG, to try in order
+  std::uint64_t maxSourcePixels = 1 << 26;  // more aren't decoded
 };
 
 struct ImageInfo {

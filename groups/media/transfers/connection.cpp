@@ -29,6 +29,7 @@ constexpr char logName[] = "KGX::corvina::Connection";
 constexpr char serviceHeader[] = "X-Corvina-Svc: kgx";
 constexpr char octets[] = "application/octet-stream";
 constexpr char form[] = "application/x-www-form-urlencoded";
+constexpr std::uint32_t maxAnswerSize = 2 << 20;  // bytes; members make pictures of 200 kB at most
 
 // The pattern's first group. A text that is too hard for the matcher has none.
 std::optional<std::string> find(const char* pattern, const std::string& text) try {
@@ -82,6 +83,8 @@ RequestOptions Connection::prv_options() const {
   request.verifyTls = options.verifyPeer;
   request.caPath = options.caPath;
   request.cipherList = options.cipherList;
+  request.maxResponseSize = maxAnswerSize;
+  request.limitResponseSize = true;
   request.addHeader("User-Agent", options.userAgent);
   return request;
 }

@@ -58,9 +58,13 @@ void ImageHelper::makeThumbnailPicture(const path& source, const path& destinati
   prv_resize(source, destination, {640, 640, options.maxThumbnailSize, {80, 60, 40, 20, 10, 5}});
 }
 
-void ImageHelper::makeAvatarPicture(const path& source, const path& destination) const {
+// A few bytes can hold a picture that takes all memory; the user's own are no such trap.
+void ImageHelper::makeAvatarPicture(const path& source, const path& destination,
+                                    bool isFromMember) const {
   YUL_LOG(5) << logName << "::makeAvatarPicture";
-  prv_resize(source, destination, {341, 341, options.maxAvatarSize, {80, 65, 50, 35, 10, 5}});
+  kmx::img::PictureRules rules{341, 341, options.maxAvatarSize, {80, 65, 50, 35, 10, 5}};
+  if (isFromMember) rules.maxSourcePixels = 1 << 22;  // no photo of more has room in a message
+  prv_resize(source, destination, rules);
 }
 
 void ImageHelper::prv_resize(const path& source, const path& destination,

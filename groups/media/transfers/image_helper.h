@@ -56,7 +56,7 @@ class ImageHelper {
   void makeThumbnailPicture(const std::filesystem::path& source,
                             const std::filesystem::path& destination) const;
   void makeAvatarPicture(const std::filesystem::path& source,
-                         const std::filesystem::path& destination) const;
+                         const std::filesystem::path& destination, bool isFromMember = false) const;
 
   const Options options;
 
