@@ -93,7 +93,7 @@ void Restorer::retryRecoveryStep3(const std::string& serverGroupId) {
   if (!restore) return void(at.fail("failed to retrieve groupRestore"));
   if (restore->state != State::RecoveryFailedSuggestManualRetry)
     return void(at.fail("will not retry, incorrect groupRestore state=", +restore->state));
-  if (const auto old = core_.db.getGroupInvitationByGroupName(restore->groupUniqueName, false)) {
+  if (const auto old = core_.db.getGroupInvitationByGroupName(restore->groupUniqueName, true)) {
     if (old->isGroupProtected) core_.ui.sendList(ListKind::listRemove, *old);
     core_.db.deleteGroupInvitation(old->rowId);
   }
@@ -175,14 +175,8 @@ std::optional<GroupInvitation> Restorer::prv_decodeImplicitInvitation(std::strin
 // False: an earlier invitation to its group holds.
 bool Restorer::prv_makeRoomFor(const GroupInvitation& invitation, const std::string& id) {
   constexpr auto& at = step7;
-  const auto earlier = core_.db.getGroupInvitationByGroupName(invitation.groupName, false);
+  const auto earlier = core_.db.getGroupInvitationByGroupName(invitation.groupName, true);
   if (!earlier) return true;
-  if (!earlier->isForRestore) {
-    YUL_LOG(5) << at << "received manual invite for serverGroupId=" << id
-               << ", aborting automatic restore";
-    if (!deleteGroupRestore(id, false)) at.fail("unable to remove restore for  serverGroupId=", id);
-    return false;
-  }
   YUL_LOG(5) << at << "Multiple SharedGroupRecoveryResponses received for same group."
              << " ServerGroupId=" << id << ", old inviter pin=" << earlier->inviterPin
              << ", new inviter pin=" << invitation.inviterPin;

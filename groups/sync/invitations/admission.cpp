@@ -201,7 +201,7 @@ bool Admission::processJoinerKeyConfirmation(const Pin& joiner, const std::strin
   }
   if (!owner_.sent->removeSentGroupInvitationAndInformUI(*invitation))
     at.fail("failed to remove invitation with invId=", message.invitationId);
-  owner_.sent->removeInvitationsForRecovery(*group, joiner);
+  owner_.sent->removeInvitationsOf(*group, joiner);
   if (core_.db.isMemberInGroup(group->id(), joiner)) return at.fail("member already in group");
 
   utils::PinSet members;

@@ -62,6 +62,14 @@ TEST(KeyMessages, OfOtherVersionsAreRead) {
   EXPECT_FALSE(parse("\1\1g\x40\x8f\xff\xff\xff\x7a", true));
 }
 
+TEST(KeyMessages, CutLongTextsBetweenCharacters) {
+  const std::string letters = "\u044f\u044f\u044f\u044f\u044f\u044f\u044f\u044f";  // 16 bytes
+  InvitationMessage message;
+  for (int i = 0; i < 17; ++i) message.groupDescription += letters;
+  const auto read = std::get<InvitationMessage>(parse(bytesOf(message), true)->inner);
+  EXPECT_EQ(read.groupDescription, message.groupDescription.substr(0, 254));
+}
+
 TEST(KeyConfirmation, CoversAllThatWasExchanged) {
   const data::GroupInvitation invitation{
       .invitationId = 258, .groupName = "g", .inviterPin = Pin("a")};
@@ -121,6 +129,59 @@ TEST_F(Inviter, LetsNobodyInWhoHasNotProvedThePassword) {
   answerTo(dan, JoinerKeyConfirmationMessage{id, proof});
   EXPECT_FALSE(ann->db.isMemberInGroup(groupId, dan));
   EXPECT_EQ(stored().numTries, 9u);
+}
+
+// Bob is invited to a group that he isn't in.
+struct Invitee : testing::Test, Circle {
+  Invitee() : Circle(false) { bob->db.deleteGroup(group(bob), false); }
+
+  void arrives(const Pin& from, data::GroupInvitationSent invitation, const Pin& inviter) {
+    invitation.inviterPin = inviter;
+    bob->proxy.handleInboundMessage(
+        unsent::cmime, {from.text(), {}},
+        cmime::buildMessageFromPager(bob.pin, from, "s", "Hi",
+                                     invite::createOutgoingInvitationData(invitation)));
+  }
+  data::GroupInvitationSent invite(const std::string& question = "") {
+    return ann->invitations.sent->sendInvitationByPin(group(ann), bob.pin, "", {question, question})
+        .value();
+  }
+  std::vector<data::GroupInvitation> waiting() {
+    std::vector<data::GroupInvitation> all;
+    bob->db.getReceivedGroupInvitations(all);
+    return all;
+  }
+
+  const Pin eve{"2e000005"};
+};
+
+TEST_F(Invitee, HearsFromEachInviterInHisOwnNameOnly) {
+  arrives(eve, invite(), ann.pin);
+  EXPECT_TRUE(waiting().empty());
+  arrives(ann.pin, invite(), ann.pin);
+  arrives(eve, invite(), eve);
+  ASSERT_EQ(waiting().size(), 2u);
+  EXPECT_EQ(waiting()[0].inviterPin, ann.pin);
+  for (int i = 0; i < 30; ++i) {
+    auto other = invite();
+    other.groupName = "Other " + std::to_string(i);
+    arrives(eve, other, eve);
+  }
+  EXPECT_EQ(waiting().size(), 21u);
+
+  ASSERT_TRUE(bob->invitations.joining->acceptInvitation(waiting()[0].rowId, ""));
+  carry();
+  EXPECT_TRUE(ann->db.isMemberInGroup(groupId, bob.pin));
+  EXPECT_EQ(std::ranges::count(waiting(), name, &data::GroupInvitation::groupName), 0);
+}
+
+TEST_F(Invitee, NeedNotAcceptTwice) {
+  arrives(ann.pin, invite(), ann.pin);
+  ASSERT_TRUE(bob->invitations.joining->acceptInvitation(waiting().at(0).rowId, ""));
+  arrives(ann.pin, invite(), ann.pin);
+  carry();
+  EXPECT_TRUE(bob->db.getGroup(name) && !group(bob).availability());
+  EXPECT_TRUE(waiting().empty());
 }
 
 // Cat's program is of an older version: it folds answers in its own way, its joins say less, and

@@ -4,6 +4,7 @@
 #include "groups/common/text.h"
 #include "groups/core/contacts/self_contact.h"
 #include "groups/core/group/group_creation.h"
+#include "groups/core/group/group_leaving.h"
 #include "groups/core/members/member_records.h"
 #include "groups/core/news/notification_manager.h"
 #include "groups/storage/database_manager.h"
@@ -44,7 +45,9 @@ bool Joining::acceptInvitation(std::int64_t rowId, const std::string& answer) {
   if (invitation->numTries) --invitation->numTries;
   if (!core_.db.updateGroupInvitationNumberOfTries(*invitation))
     return at.fail("unable to update numTries for rowId=", rowId);
-  if (!prv_makeKeys(*invitation, answer) || !prv_makePlaceholder(*invitation)) return false;
+  if (!prv_makeKeys(*invitation, answer)) return false;
+  if (!invitation->isForRestore) prv_endRestore(*invitation);
+  if (!prv_makePlaceholder(*invitation)) return false;
   if (!prv_sendJoin(*invitation)) {
     owner_.received->abandon(*invitation);
     return false;
@@ -59,14 +62,15 @@ bool Joining::prv_makeKeys(Invitation& invitation, const std::string& answer) {
   using Use = core::KeyManager::Use;
   constexpr auto at = operation("::prv_createJoinMessage: ");
   YUL_LOG(6) << at << "(STAGE 2b) creating join message";
+  const bool asks = !invitation.sharedSecretHint.empty();
+  invitation.status = asks ? Status::InvitationAcceptedWaitingForPasswordVerification
+                           : Status::InvitationAcceptedWaitingForConfirmation;
   if (spekeKeysOf(invitation) && invitation.localVerifyingKeys && invitation.localEncryptionKeys)
     return true;
   try {
-    if (invitation.sharedSecretHint.empty()) {
-      invitation.status = Status::InvitationAcceptedWaitingForConfirmation;
+    if (!asks) {
       makeSpekeKeys(invitation, invitation.sharedSecret, invitation.sharedSecret, core_.crypto);
     } else {
-      invitation.status = Status::InvitationAcceptedWaitingForPasswordVerification;
       makeSpekeKeys(invitation, utils::foldText(answer), utils::foldTextLegacy(answer),
                     core_.crypto);
     }
@@ -81,9 +85,23 @@ bool Joining::prv_makeKeys(Invitation& invitation, const std::string& answer) {
          at.fail("invId=", invitation.invitationId, " failed to generate keys");
 }
 
+// The user goes his own way back.
+void Joining::prv_endRestore(const Invitation& invitation) {
+  const auto restore = core_.db.getGroupRestoreFromUniqueName(invitation.groupName);
+  if (!restore) return;
+  YUL_LOG(5) << accepting << "aborting automatic restore";
+  core_.backup.restorer->deleteGroupRestore(restore->restoreStatusId, false);
+  owner_.received->removeOthers(invitation, true);
+}
+
 bool Joining::prv_makePlaceholder(Invitation& invitation) try {
-  if (!owner_.received->placeholderOf(invitation))
-    invitation.groupUri = core_.groups.creation->createDummyGroupFromInvitation(invitation).uri();
+  if (owner_.received->placeholderOf(invitation)) return true;
+  // Another inviter's answer may still be awaited.
+  if (const auto other = core_.db.getGroup(invitation.groupName)) {
+    if (!other->availability()) return accepting.fail("already a member of group=", *other);
+    core_.groups.leaving->deleteGroup(*other, false, false);
+  }
+  invitation.groupUri = core_.groups.creation->createDummyGroupFromInvitation(invitation).uri();
   return true;
 } catch (const utils::group_error& error) {
   return accepting.fail("rowId=", invitation.rowId,
@@ -212,6 +230,7 @@ bool Joining::prv_completeJoin(const Invitation& invitation,
              << " and invId=" << invitation.invitationId;
   core_.db.setSelfJoinTimeForGroup(group->id());
   core_.backup.restorer->restoredGroupJoined(*group);
+  owner_.received->removeOthers(invitation, false);
   if (!invitation.isForRestore) core_.notifications.addGroupSplat(*group);
   core_.ui.sendList(ListKind::listAdd, *group);
 

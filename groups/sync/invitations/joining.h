@@ -29,6 +29,7 @@ class Joining : public yul::Concern<InvitationManager> {
   using Invitation = data::GroupInvitation;
 
   bool prv_makeKeys(Invitation& invitation, const std::string& answer);
+  void prv_endRestore(const Invitation& invitation);
   bool prv_makePlaceholder(Invitation& invitation);
   bool prv_sendJoin(Invitation& invitation);
   std::optional<std::string> prv_confirmationKey(

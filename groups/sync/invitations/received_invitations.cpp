@@ -1,14 +1,16 @@
 #include "groups/sync/invitations/received_invitations.h"
 
+#include <algorithm>
+
 #include "groups/common/data_buffer.h"
 #include "groups/common/profile.h"
 #include "groups/common/text.h"
-#include "groups/core/group/group_leaving.h"
 #include "groups/core/news/notification_manager.h"
 #include "groups/core/ui/response_manager.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/backup/restorer.h"
 #include "groups/sync/invitations/invitation_data.h"
+#include "groups/sync/invitations/joining.h"
 #include "groups/sync/invitations/rejections.h"
 
 namespace kgx::invite {
@@ -20,6 +22,7 @@ using Outcome = ReceivedInvitations::Outcome;
 using Scan = data::GroupQRCodeScanned::Status;
 
 constexpr auto receiving = operation("::onInvitationReceived: ");
+constexpr std::size_t maxOpenOfInviter = 20;
 
 Outcome failure(const auto&... reason) {
   receiving.fail(reason...);
@@ -33,7 +36,8 @@ void ReceivedInvitations::receiveEmailMessage(std::string invitationBytes) {
   onInvitationReceived(std::move(invitationBytes), false);
 }
 
-Outcome ReceivedInvitations::onInvitationReceived(std::string bytes, bool fromQRCode) {
+Outcome ReceivedInvitations::onInvitationReceived(std::string bytes, bool fromQRCode,
+                                                  const std::optional<Pin>& sender) {
   constexpr auto& at = receiving;
   utils::DataBuffer in(std::move(bytes));
   const auto read = msg::kgxk::IncomingKgxkMessage::createInstance(in, true);
@@ -44,6 +48,8 @@ Outcome ReceivedInvitations::onInvitationReceived(std::string bytes, bool fromQR
   YUL_LOG(6) << at << "(STAGE 2a) group=" << name;
   if (name.starts_with(core::Restorer::provisionalName))
     return failure("Refusing an invitation with a reserved group name");
+  if (sender && sender != message.inviterPin)
+    return failure("Refusing an invitation in another's name from pin=", *sender);
 
   if (const auto group = core_.db.getGroup(name)) {
     if (!group->availability()) {
@@ -51,12 +57,7 @@ Outcome ReceivedInvitations::onInvitationReceived(std::string bytes, bool fromQR
                  << ".  Not processing invitation.";
       return {0, Scan::AlreadyAMember};
     }
-    at.fail("You are already a member of the group=", *group, " with availability ",
-            group->availability(), ".  Cleaning up the group and processing the invitation.");
-    core_.groups.leaving->deleteGroup(*group, false, false);
   }
-  if (!prv_removeExistingInviteOfSameName(name))
-    return failure("Existing invite could not be removed group=", hashedName);
   if (message.inviterPin == core_.profile.pin) {
     YUL_LOG(5) << at << "User scanned their own group barcode";
     return {0, Scan::AlreadyAMember};
@@ -68,10 +69,24 @@ Outcome ReceivedInvitations::onInvitationReceived(std::string bytes, bool fromQR
     YUL_LOG(5) << at << "Received invitation has expired - aborting";
     return {0, Scan::InviteExpired};
   }
-  return prv_keep(makeReceived(name, message, core_.profile.uri, now), fromQRCode);
+  std::vector<Invitation> open;
+  core_.db.getReceivedGroupInvitations(open);
+  std::erase_if(open, [&](const Invitation& other) {
+    return other.inviterPin != message.inviterPin || other.isForRestore;
+  });
+  const auto earlier = std::ranges::find(open, name, &Invitation::groupName);
+  bool isJoining = false;
+  if (earlier != open.end()) {
+    YUL_LOG(5) << at << "replacing existing invitation for group=" << hashedName;
+    isJoining = earlier->status == Invitation::Status::InvitationAcceptedWaitingForConfirmation;
+    abandon(*earlier);
+  } else if (open.size() >= maxOpenOfInviter) {
+    return failure("Too many invitations from pin=", message.inviterPin);
+  }
+  return prv_keep(makeReceived(name, message, core_.profile.uri, now), fromQRCode, isJoining);
 }
 
-Outcome ReceivedInvitations::prv_keep(Invitation invitation, bool fromQRCode) {
+Outcome ReceivedInvitations::prv_keep(Invitation invitation, bool fromQRCode, bool isJoining) {
   invitation.isUnread = !fromQRCode;
   YUL_LOG(7) << receiving << "created " << invitation << " SharedSecret=*sensitive*";
   if (!core_.db.addGroupInvitation(invitation))
@@ -80,24 +95,21 @@ Outcome ReceivedInvitations::prv_keep(Invitation invitation, bool fromQRCode) {
   if (!fromQRCode) notifyInvitationReceived(invitation);
   YUL_LOG(7) << receiving << "sending list message for GroupInvitation";
   core_.ui.sendList(ListKind::listAdd, invitation);
+  // The inviter hadn't heard yet that the former one was accepted.
+  if (isJoining && !fromQRCode && invitation.sharedSecretHint.empty() &&
+      owner_.joining->acceptInvitation(invitation.rowId, ""))
+    return {0, Scan::AttemptingToJoin};
   return {invitation.rowId, Scan::InviteSaved};
 }
 
-bool ReceivedInvitations::prv_removeExistingInviteOfSameName(const std::string& groupName) {
-  constexpr auto at = operation("::prv_removeExistingInviteOfSameName: ");
-  const std::string hashedName = owner_.groupLogName(groupName);
-  if (const auto restore = core_.db.getGroupRestoreFromUniqueName(groupName)) {
-    YUL_LOG(5) << at << "received manual invite for group=" << hashedName << ", aborting "
-               << "automatic restore";
-    if (!core_.backup.restorer->deleteGroupRestore(restore->restoreStatusId, false))
-      return at.fail("unable to remove restore for group=", hashedName);
+void ReceivedInvitations::removeOthers(const Invitation& chosen, bool restoresOnly) {
+  std::vector<Invitation> all;
+  core_.db.getReceivedGroupInvitations(all);
+  for (auto& other : all) {
+    if (other.groupName == chosen.groupName && other.rowId != chosen.rowId &&
+        (other.isForRestore || !restoresOnly))
+      removeGroupInvitationAndInformUI(other);
   }
-  if (auto earlier = core_.db.getGroupInvitationByGroupName(groupName, false)) {
-    YUL_LOG(5) << at << "replacing existing invitation for group=" << hashedName;
-    return removeGroupInvitationAndInformUI(*earlier);
-  }
-  YUL_LOG(7) << at << "No earlier invitation found for group=" << groupName;
-  return true;
 }
 
 void ReceivedInvitations::notifyInvitationReceived(const Invitation& invitation) {

@@ -12,7 +12,7 @@
 
 namespace kgx::invite {
 
-// The invitations that wait for the user's answer: one for each group at most.
+// The invitations that wait for the user's answer: one of each inviter to a group at most.
 class ReceivedInvitations : public yul::Concern<InvitationManager> {
  public:
   using Concern::Concern;
@@ -22,7 +22,9 @@ class ReceivedInvitations : public yul::Concern<InvitationManager> {
     data::GroupQRCodeScanned::Status status;
   };
 
-  Outcome onInvitationReceived(std::string bytes, bool fromQRCode);
+  // From a sender it must be his own; a code or a link has none.
+  Outcome onInvitationReceived(std::string bytes, bool fromQRCode,
+                               const std::optional<Pin>& sender = {});
   // For a host that reads mail; this one doesn't.
   void receiveEmailMessage(std::string invitationBytes);
   void notifyInvitationReceived(const Invitation& invitation);
@@ -35,14 +37,14 @@ class ReceivedInvitations : public yul::Concern<InvitationManager> {
   // For the steps of a join.
   bool updateInviteStatus(Invitation& invitation, Invitation::Status::type status);
   bool removeGroupInvitationAndInformUI(Invitation& invitation);
+  void removeOthers(const Invitation& chosen, bool restoresOnly);  // to the same group
   void abandon(Invitation& invitation);  // removes it with its placeholder
   std::optional<data::Group> placeholderOf(const Invitation& invitation);  // while its join runs
   void deleteIncompleteGroup(const Invitation& invitation);
   void cleanupGroupRestore(const Invitation& invitation);
 
  private:
-  bool prv_removeExistingInviteOfSameName(const std::string& groupName);
-  Outcome prv_keep(Invitation invitation, bool fromQRCode);
+  Outcome prv_keep(Invitation invitation, bool fromQRCode, bool isJoining);
   bool prv_refuse(const char* name, std::int64_t rowId, bool tellInviter, bool giveUpRestore);
 };
 

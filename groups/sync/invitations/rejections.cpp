@@ -53,8 +53,8 @@ bool Rejections::prv_onInvitationRejected(const Pin& invitee, std::uint16_t invi
   const auto type = invitation ? invitation->invitee.type() : Type::None;
   if (!invitation || (type == Type::UserPin && invitation->invitee != utils::Uri(invitee)))
     return at.fail("no sent invitation with invId=", invitationId);
-  if (type == Type::UserEmail) {
-    YUL_LOG(6) << at << "ignore rejection for e-mail invitation invId=" << invitationId;
+  if (type != Type::UserPin) {  // it is for others, too
+    YUL_LOG(6) << at << "ignore rejection for e-mail or code invitation invId=" << invitationId;
     return true;
   }
   (reason == Reason::Declined ? invitation->isRejected : invitation->joinerPasswordFailure) = true;

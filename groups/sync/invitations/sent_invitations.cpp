@@ -215,7 +215,6 @@ std::string SentInvitations::createInvitationForRecovery(const data::Group& grou
              << " serverGroupId=" << group.getServerGroupId() << " and invitee pin=" << restorer;
   if (restorer == core_.profile.pin) return at.fail("Can't invite self"), "";
   auto invitation = prv_makeSent(group, Uri(restorer));
-  invitation.timeToLive.reset();
   invitation.isForRestore = true;
   try {
     const bool asks = group.isProtected() && !group.autoPassphraseEnabled();
@@ -231,19 +230,19 @@ std::string SentInvitations::createInvitationForRecovery(const data::Group& grou
   if (!invitation.invitationId) return at.fail("failed to generate invitation id"), "";
   if (!core_.db.addGroupInvitation(invitation))
     return at.fail("Cannot persist invitation data with invId=", invitation.invitationId), "";
+  invitation.timeToLive.reset();  // who comes late is told so, and may try again
   std::string text;
   yul::string::base64::encode(yul::string::base64::standard, text,
                               createOutgoingInvitationData(invitation));
   return text;
 }
 
-void SentInvitations::removeInvitationsForRecovery(const data::Group& group, const Pin& restorer) {
+void SentInvitations::removeInvitationsOf(const data::Group& group, const Pin& joiner) {
   std::vector<Invitation> all;
   core_.db.getSentInvitationRecords(all);
   for (const auto& invitation : all) {
-    if (invitation.isForRestore && invitation.groupName == group.uniqueName() &&
-        invitation.invitee == Uri(restorer))
-      core_.db.deleteGroupInvitation(invitation.rowId);
+    if (invitation.groupName == group.uniqueName() && invitation.invitee == Uri(joiner))
+      removeSentGroupInvitationAndInformUI(invitation);
   }
 }
 

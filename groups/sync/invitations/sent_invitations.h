@@ -46,8 +46,8 @@ class SentInvitations : public yul::Concern<InvitationManager> {
   std::optional<Invitation> getCodeInvitation(const data::Group& group);
   // For a member on a new device, in Base64; empty when that failed.
   std::string createInvitationForRecovery(const data::Group& group, const Pin& restorer);
-  // He is back. They don't expire, and would let him in again whatever becomes of him.
-  void removeInvitationsForRecovery(const data::Group& group, const Pin& restorer);
+  // He has joined. They would let him in again whatever becomes of him.
+  void removeInvitationsOf(const data::Group& group, const Pin& joiner);
 
   // The one that this PIN may answer. Of one that anybody may, each gets a variant of his own.
   std::optional<Invitation> getGroupInvitationSent(std::uint16_t invitationId, const Pin& sender,

@@ -137,7 +137,8 @@ void MessageReceiver::handleCmimeMessage() try {
   if (invitation.empty()) {
     YUL_LOG(2) << logName << "::handleCmimeMessage Failed to parsed CMIME message";
   } else {
-    core.invitations.received->onInvitationReceived(invitation, false);
+    core.invitations.received->onInvitationReceived(invitation, false,
+                                                    utils::pin::fromString(sender));
   }
 } catch (const cmime::invalid_message&) {
   YUL_LOG(2) << logName << "::handleCmimeMessage Invalid CMIME message";

@@ -116,7 +116,7 @@ bool elements(const ListRequest& in, std::vector<GroupRestore>& out) {
   const auto at = in.at("::elements: ");
   YUL_LOG(6) << at;
   const auto ids = in.keys("restoreStatusId");
-  if (!in.core.backup.restorer->getGroupRestores(out)) return at.fail("cannot list groups");
+  if (!in.core.db.listRestorableGroups(out)) return at.fail("cannot list groups");
   std::erase_if(out, [&](const GroupRestore& restore) {
     if (std::ranges::count(ids, restore.restoreStatusId)) return false;
     YUL_LOG(6) << at << at.className << " is not requested and is being removed from the list.";
