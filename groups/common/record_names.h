@@ -39,6 +39,9 @@ inline std::string savedAdmin(std::int64_t registrationId) {
   return std::to_string(registrationId) + "/Admin";
 }
 
+// In #DATA: when this member was removed.
+inline std::string removal(const Pin& member) { return member.text() + "/Removed"; }
+
 // Of a chat message or a comment. Pictures and task items have their times in decimal.
 inline std::string message(std::uint64_t time, const Pin& author) {
   return utils::toString(time) + '/' + author.text();

@@ -119,6 +119,48 @@ TEST_F(Returning, TakesOnlyThePlaceThatTheServerHasNamed) {
   EXPECT_THAT(log.text(), HasSubstr("(Proceed)"));
 }
 
+TEST_F(Returning, HasAWeekToDoIt) {
+  vouchFor(ann);
+  skip(24h * 8);
+  claim(ann);
+  EXPECT_TRUE(isMember(ann));
+}
+
+TEST_F(Returning, UsesUpAllInvitations) {
+  ASSERT_TRUE(bob->invitations.sent->sendInvitationByPin(group(bob), newAnn.pin, "", {}));
+  joinByHand(newAnn);
+  EXPECT_TRUE(isMember(newAnn));
+  EXPECT_THAT(invited(), testing::IsEmpty());
+}
+
+// Two remove each other, and the third hears of one removal first.
+TEST_F(Returning, WhoWasRemovedIsToldWhenHeWrites) {
+  const auto remove = [](TestEngine& admin, const TestEngine& member) {
+    auto queue = admin->syncSender.createSyncQueue(groupId);
+    queue.addAllMembers();
+    queue.addKey(tables::groupMembers, member.pin.text());
+    queue.process();
+  };
+  remove(ann, bob);
+  remove(bob, ann);
+  carry();
+  EXPECT_TRUE(bob->db.getGroup(name));
+  skip(3min);
+  carry();
+  EXPECT_FALSE(bob->db.getGroup(name));
+  EXPECT_TRUE(ann->db.isMemberInGroup(groupId, cat.pin));
+  EXPECT_TRUE(cat->db.isMemberInGroup(groupId, ann.pin));
+
+  // Not who has joined again, and has only overtaken his inviter.
+  const auto key = ann->keyManager.getMemberKeyRecord(groupId, cat.pin).value();
+  ann->keyManager.deleteMemberKey(groupId, cat.pin, key.time + 1);
+  tell(cat, ann, {msg::kgxd::PingMessage{}});
+  ann->keyManager.createMemberKeyRecord(groupId, key);
+  ann.sent.clear();
+  skip(3min);
+  EXPECT_THAT(ann.sent, testing::IsEmpty());
+}
+
 TEST_F(Returning, IsAnAdminAgainAlsoAtTheSecondTry) {
   beginRestore();
   answerRestore(vouchFor(ann));

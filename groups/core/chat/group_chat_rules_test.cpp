@@ -107,6 +107,8 @@ TEST_F(GroupChatRules, NobodyChangesAnothersMessageAndNonsenseChangesNothing) {
         RecordMessage{"IMT:", at(now, {"2c000003", "I"})}});
   EXPECT_THAT(listed(bob), ElementsAre("1 mine"));
   EXPECT_EQ(bob->conversations.getConversation(groupId, "C")->ttl(), 30 * day);
+  tell(cat, bob, {metadata(keys::ttl, "1", now + 2)});
+  EXPECT_EQ(bob->conversations.getConversation(groupId, "C")->ttl(), day);
 }
 
 TEST_F(GroupChatRules, AMessageFromTheFutureHidesNoLaterOne) {

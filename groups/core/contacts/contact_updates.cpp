@@ -16,24 +16,48 @@ constexpr auto& logName = ContactManager::logName;
 
 }  // namespace
 
-void ContactUpdates::handleContactRegistrationIdUpdate(const Pin& member, std::uint32_t groupId,
-                                                       const Record& record) {
+// As a member under this PIN.
+bool ContactUpdates::prv_isKnownElsewhere(const data::Contact& contact, std::uint32_t groupId) {
+  return std::ranges::any_of(core_.db.findMemberships(contact.registrationId), [&](auto& other) {
+    return other.groupId != groupId && other.pin == contact.pin;
+  });
+}
+
+// What others say of it only fills a gap then.
+bool ContactUpdates::prv_mayChange(const data::Contact& contact, const Source& from, bool isGap) {
+  if (contact.pin != from.member && contact.pin != Pin()) return false;
+  return isGap || from.sender == from.member || !prv_isKnownElsewhere(contact, from.groupId);
+}
+
+// From the group's records.
+void ContactUpdates::prv_describe(const Source& from) {
+  const auto info = [&](const std::string& key) {
+    return core_.db.getRecord(from.groupId, TableId::MemberInfo, key);
+  };
+  auto name = info(keys::name(from.member));
+  if (!name) name = info(keys::temporaryName(from.member));
+  if (name) handleContactNameUpdate(from, *name);
+  if (const auto avatar = info(keys::avatar(from.member))) handleContactAvatarUpdate(from, *avatar);
+}
+
+void ContactUpdates::handleContactRegistrationIdUpdate(const Source& from, const Record& record) {
   if (!record.bytes()) return;
+  const auto& [member, groupId, sender] = from;
   auto& db = core_.db;
   const std::int64_t registrationId = utils::toUint64(*record.bytes());
   const auto contact = db.getKGXContact(registrationId);
   const auto holder = owner_.getContactForPin(member);  // of the PIN
+  if ((contact && contact->pin != member && prv_isKnownElsewhere(*contact, groupId)) ||
+      (holder && sender != member && prv_isKnownElsewhere(*holder, groupId))) {
+    YUL_LOG(5) << logName << ": Another group knows this contact otherwise.";
+    return;
+  }
 
   if (!contact) {
     if (holder && holder->registrationIdTime > record.time) return;
     db.createKGXContact(
         {.registrationId = registrationId, .registrationIdTime = record.time, .pin = member});
-    auto name = db.getRecord(groupId, TableId::MemberInfo, keys::name(member));
-    if (!name) name = db.getRecord(groupId, TableId::MemberInfo, keys::temporaryName(member));
-    if (name) handleContactNameUpdate(member, groupId, *name);
-    if (const auto avatar = db.getRecord(groupId, TableId::MemberInfo, keys::avatar(member))) {
-      handleContactAvatarUpdate(member, groupId, *avatar);
-    }
+    prv_describe(from);
   } else if (contact->pin == member) {
     if (record.time > contact->registrationIdTime) {
       db.setKGXContactRegistrationIdTimestamp(registrationId, record.time);
@@ -50,8 +74,21 @@ void ContactUpdates::handleContactRegistrationIdUpdate(const Pin& member, std::u
   }
 }
 
-void ContactUpdates::handleContactNameUpdate(const Pin& member, std::uint32_t groupId,
-                                             const Record& record) {
+void ContactUpdates::handleMemberLeft(const Pin& member, std::uint32_t groupId) {
+  const auto contact = core_.db.getKGXContact(member);
+  if (!contact || prv_isKnownElsewhere(*contact, groupId)) return;
+  for (const auto& other : core_.db.findMemberships(contact->registrationId)) {
+    if (other.groupId == groupId && other.pin == member) continue;
+    core_.db.setKGXContactPin(contact->registrationId, other.pin, other.time);
+    prv_describe({other.pin, other.groupId, other.pin});
+    if (const auto changed = core_.db.getKGXContact(contact->registrationId))
+      owner_.sendContactToUi(other.groupId, *changed);
+    return;
+  }
+}
+
+void ContactUpdates::handleContactNameUpdate(const Source& from, const Record& record) {
+  const auto& [member, groupId, sender] = from;
   const bool isOwnName = record.key.ends_with("/N");
   const std::int64_t registrationId = isOwnName && record.creatorRegistrationId
                                           ? record.creatorRegistrationId
@@ -66,13 +103,14 @@ void ContactUpdates::handleContactNameUpdate(const Pin& member, std::uint32_t gr
                                .pin = member,
                                .name = name,
                                .nameTime = record.time});
-  } else if ((isOwnName || !contact->hasDisplayName()) && record.time > contact->nameTime) {
+  } else if ((isOwnName || !contact->hasDisplayName()) && record.time > contact->nameTime &&
+             prv_mayChange(*contact, from, !contact->hasDisplayName())) {
     core_.db.setKGXContactName(registrationId, name, record.time);
   }
 }
 
-void ContactUpdates::handleContactAvatarUpdate(const Pin& member, std::uint32_t groupId,
-                                               const Record& record) {
+void ContactUpdates::handleContactAvatarUpdate(const Source& from, const Record& record) {
+  const auto& [member, groupId, sender] = from;
   const std::int64_t registrationId = record.creatorRegistrationId
                                           ? record.creatorRegistrationId
                                           : core_.db.getRegistrationIdFromPin(groupId, member);
@@ -91,7 +129,8 @@ void ContactUpdates::handleContactAvatarUpdate(const Pin& member, std::uint32_t 
          .avatarTime = longAgo});
     contact = core_.db.getKGXContact(registrationId);
     if (!contact) return;
-  } else if (contact->avatarTime && *contact->avatarTime >= record.time) {
+  } else if ((contact->avatarTime && *contact->avatarTime >= record.time) ||
+             !prv_mayChange(*contact, from, false)) {
     return;
   }
   const std::string bytes = record.bytes() ? *record.bytes() : "";
@@ -110,7 +149,7 @@ bool ContactUpdates::writeAvatarFile(const Pin& member, const std::string& bytes
   const auto scaled = utils::paths::getAvatarPath(directory, member.text() + "-scaled", true);
   bool isMade = yul::string::writeFile(source, bytes, 0600);
   try {
-    if (isMade) core_.imageHelper.makeAvatarPicture(source, scaled);
+    if (isMade) core_.imageHelper.makeAvatarPicture(source, scaled, true);
   } catch (const corvina::img_error&) {
     isMade = false;
   }

@@ -24,6 +24,8 @@ using database::Record;
 using Conversation = ConversationManager::Conversation;
 using To = sync::GroupSyncSender::To;
 
+constexpr std::uint32_t maxConversations = 100;  // in a group
+
 std::string metadataOf(const std::string& conversation) {
   return tables::messagesMetadata + conversation;
 }
@@ -151,6 +153,10 @@ std::optional<Conversation> ConversationManager::prv_addConversation(const Group
   constexpr char operation[] = "::createConversation: ";
   if (name.empty()) {
     YUL_LOG(2) << logName << operation << "Can't create conversation with empty name.";
+    return {};
+  }
+  if (core_.db.countConversationsInGroup(group.id()) >= maxConversations) {
+    YUL_LOG(3) << logName << operation << "There are too many conversations in " << group;
     return {};
   }
   if (!Conversation::createUniqueLabel(core_.db, group.id(), name)) {
@@ -309,10 +315,11 @@ void ConversationManager::handleIncomingEditConversationOptionsMessage(
   sendConversationChange(*conversation, {.ttl = ttl});
 }
 
-// A lifetime of 0 would delete all messages at once.
+// No screen offers less than a day, and a moment would delete all messages at once.
 std::optional<std::uint64_t> ConversationManager::prv_parseTtl(const Record& record) {
+  constexpr std::uint64_t day = 86400000;
   const std::uint64_t ttl = record.text() ? utils::hexToUint64(*record.text()) : 0;
-  return ttl ? std::optional(std::min(ttl, forever)) : std::nullopt;
+  return ttl ? std::optional(std::clamp(ttl, day, forever)) : std::nullopt;
 }
 
 bool ConversationManager::prv_updateTtl(const database::ConversationData& row, std::uint64_t ttl,

@@ -5,6 +5,7 @@
 #include "groups/common/record_names.h"
 #include "groups/common/text.h"
 #include "groups/core/contacts/contact_manager.h"
+#include "groups/core/contacts/contact_updates.h"
 #include "groups/core/conversations/conversation_manager.h"
 #include "groups/core/group/group_icons.h"
 #include "groups/core/messages/group_message.h"
@@ -128,6 +129,8 @@ bool GroupLeaving::deleteGroup(const data::Group& group, bool send, bool removeF
   clearGroupFromUi(group);
   const bool isDeleted = core_.db.deleteGroup(group, send);
   if (!isDeleted) core_.ui.sendList(ListKind::listAdd, group);  // it can be deleted again
+  for (const Pin& member : members.pins())
+    core_.contacts.incoming->handleMemberLeft(member, group.id());
   prv_deleteOutOfCoverageForMembers(std::move(members));
   core_.pictures.files->deleteGroupPictureFiles(group.id());
   owner_.icons->deleteCustomAvatars(group.id(), true);

@@ -38,4 +38,9 @@ std::uint32_t GroupManager::getRemainingMemberCapacity(std::uint32_t groupId) co
   return limit - std::min(limit, core_.db.getTableSize(groupId, TableId::GroupMembers));
 }
 
+bool GroupManager::isOvercrowded(std::uint32_t groupId) const {
+  return core_.db.getTableSize(groupId, TableId::GroupMembers) >=
+         2 * core_.globals.options.maxMembersPerGroup;
+}
+
 }  // namespace kgx::core

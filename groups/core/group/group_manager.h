@@ -60,6 +60,8 @@ class GroupManager {
 
   bool isMaxGroupsReached() const;
   std::uint32_t getRemainingMemberCapacity(std::uint32_t groupId) const;
+  // Whether there are more than two inviters who don't know of each other can have let in.
+  bool isOvercrowded(std::uint32_t groupId) const;
 
  private:
   utils::ServiceProfiler profiler_{"GroupManager"};

@@ -5,6 +5,7 @@
 #include "groups/common/record_names.h"
 #include "groups/common/text.h"
 #include "groups/core/contacts/contact_manager.h"
+#include "groups/core/contacts/contact_updates.h"
 #include "groups/core/group/group_leaving.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/backup/backup_manager.h"
@@ -133,6 +134,7 @@ void GroupMembers::deleteGroupMember(const data::Group& group, const Pin& member
   }
   prv_deleteRecordsOf(group, member);
   db.setGroupMemberQuestionable(group.id(), member, false, utils::nowMs());
+  core_.contacts.incoming->handleMemberLeft(member, group.id());
   if (!db.isMemberInAnyGroup(member)) {
     db.deleteContactOutOfCoverage(member);
     const auto name = db.getRecord(group.id(), tables::memberInfo, keys::name(member));

@@ -94,8 +94,11 @@ void MemberRecords::membersRequest(const std::vector<utils::Member>& members,
       YUL_LOG(3) << logName << operation << "Could not find regId for pin=" << pin;
       continue;
     }
-    const auto key = core_.keyManager.getMemberKeyRecord(group.id(), pin);
-    if (!key || *registration->bytes() != utils::fromUint64(registrationId)) {
+    const bool isRight = *registration->bytes() == utils::fromUint64(registrationId);
+    if (isRight && !answers_.take(utils::joinIdAndPin(group.id(), requester) + pin.text()))
+      continue;
+    const auto key = isRight ? core_.keyManager.getMemberKeyRecord(group.id(), pin) : std::nullopt;
+    if (!key) {
       YUL_LOG(3) << logName << operation << "regId didn't match member with pin=" << pin;
       continue;
     }

@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "groups/common/quota.h"
 #include "groups/core/group/group_manager.h"
 #include "groups/core/members/group_member.h"
 #include "groups/forward.h"
@@ -21,9 +22,12 @@ class MemberRecords : public yul::Concern<GroupManager> {
   void describeSelf(sync::SyncQueue& queue, const data::Contact& self, bool isAdmin) const;
   void addResolutionOfSelf(const data::Group& group, bool sendToAll);  // the size of his screen
 
-  // Sends those of the members whom another one misses.
+  // Sends those of the members whom another one misses, but not the same again at once.
   void membersRequest(const std::vector<utils::Member>& members, const data::Group& group,
                       const Pin& requester);
+
+ private:
+  utils::Quota answers_{1, std::chrono::minutes(1)};
 };
 
 }  // namespace kgx::core

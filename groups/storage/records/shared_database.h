@@ -117,6 +117,8 @@ class SharedDatabase : public AccessInterface {
   std::int64_t getRegistrationIdFromPin(std::uint32_t groupId, const yul::pin::Pin& pin);
   // For each registration id in any group, where it was seen last.
   bool getRegistrationIdInfo(std::vector<RegistrationIdInfo>& found);
+  // Of all groups in which this account is a member, the newest record first.
+  std::vector<RegistrationIdInfo> findMemberships(std::int64_t registrationId);
   bool getMemberKeyRecords(std::uint32_t groupId, Records& records);
   bool readMemberPrivateSigningKey(std::uint32_t groupId, std::string& key);
   bool readMemberPrivateEncryptingKey(std::uint32_t groupId, std::string& key);

@@ -183,6 +183,28 @@ bool SharedDatabase::getRegistrationIdInfo(std::vector<RegistrationIdInfo>& foun
   });
 }
 
+std::vector<SharedDatabase::RegistrationIdInfo> SharedDatabase::findMemberships(
+    std::int64_t registrationId) {
+  std::vector<RegistrationIdInfo> found;
+  succeeds(Failure(2, "::findMemberships: "), [&] {
+    Query rows(db_,
+               "select Info.GroupId, Member.Key, Info.Time from KGXRecords Info join KGXRecords "
+               "Member on Member.GroupId = Info.GroupId and Member.TableId = @memberId "
+               "and Member.Key = substr(Info.Key, 1, length(Info.Key) - 2) "
+               "where Info.TableId = @infoId and Info.Key like '%/R' and Info.Value = @value "
+               "order by Info.Time desc");
+    const std::string value = Record::ofBytes("", utils::fromUint64(registrationId)).encodeValue();
+    rows.bind("@infoId", TableId::MemberInfo).bind("@memberId", TableId::GroupMembers);
+    rows.bind("@value", yul::db::Bytes{value});
+    while (rows.next()) {
+      RegistrationIdInfo info{.registrationId = registrationId};
+      rows >> info.groupId >> info.pin >> info.time;
+      found.push_back(info);
+    }
+  });
+  return found;
+}
+
 bool SharedDatabase::getMemberKeyRecords(std::uint32_t groupId, Records& records) {
   return check(getRecords(groupId, TableId::GroupMembers, records), 2,
                "::getMemberKeyRecords: could not load member key records for group ", groupId);

@@ -88,21 +88,47 @@ TEST(GroupKeys, AJoinHandsTheGroupsKeyOver) {
   }
 }
 
-TEST(GroupKeys, AMembersKeysGoWithItsLastProtectedGroup) {
+TEST(GroupKeys, AMemberHasTheKeysThatEachGroupKnows) {
   Circle circle(true);
   auto& keys = circle.ann->keyManager;
-  const Pin& bob = circle.bob.pin;
-  const auto other = Circle::found(circle.ann, "Other~Ab3_x9Q", true);
-  const auto record = keys.getMemberKeyRecord(Circle::groupId, bob).value();
-  EXPECT_EQ(record, circle.bob->keyManager.getMemberKeyRecord(Circle::groupId, bob));
-  ASSERT_TRUE(keys.createMemberKeyRecord(other.id(), record));
+  const Pin &bob = circle.bob.pin, &cat = circle.cat.pin;
+  const auto other = Circle::found(circle.ann, "Other~Ab3_x9Q", true).id();
+  auto forged = keys.getMemberKeyRecord(Circle::groupId, cat).value();
+  forged.key = bob.text();
+  ASSERT_TRUE(keys.createMemberKeyRecord(other, forged));
 
-  const auto signature = circle.bob->keyManager.sign("prefix", "data");
-  EXPECT_TRUE(keys.deleteMemberKey(Circle::groupId, bob));
-  EXPECT_FALSE(keys.getMemberKey(Circle::groupId, bob));
-  EXPECT_TRUE(keys.verify(bob, "prefix", "data", signature));
-  EXPECT_TRUE(keys.deleteMemberKey(other.id(), bob));
-  EXPECT_THROW(keys.verify(bob, "prefix", "data", signature), crypto_error);
+  const auto isBobs = [&, signature = circle.bob->keyManager.sign("prefix", "data")](auto groupId) {
+    return keys.verify(groupId, bob, "prefix", "data", signature);
+  };
+  EXPECT_TRUE(isBobs(Circle::groupId));
+  EXPECT_FALSE(isBobs(other));
+  EXPECT_TRUE(keys.deleteMemberKey(other, bob, 1));
+  EXPECT_THROW(isBobs(other), crypto_error);
+  EXPECT_TRUE(isBobs(Circle::groupId));
+}
+
+// Earlier versions had one pair for all groups.
+TEST(GroupKeys, OldSharedKeysStayUntilTheirLastGroupHasNewOnes) {
+  Circle circle(true);
+  auto& ann = circle.ann;
+  const Pin& bob = circle.bob.pin;
+  const auto genuine = ann->keyManager.getMemberKeyRecord(Circle::groupId, bob).value();
+  const auto keys = utils::MemberKey::deserialize(bob, *genuine.bytes());
+  const utils::MemberKey labels{bob, true, "kgx_e_2b000002", "kgx_s_2b000002"};
+  ann->outside.keyStore.store(labels.encryptionKey, keys.encryptionKey);
+  ann->outside.keyStore.store(labels.signingKey, keys.signingKey);
+  const std::uint32_t groups[] = {Circle::groupId, Circle::found(ann, "Other~Ab3_x9Q", true).id()};
+  for (const auto id : groups) {
+    ann->db.deleteRecord(id, tables::groupMembers, bob.text());
+    ann->db.createRecord(id, tables::groupMembers,
+                         database::Record::ofBytes(bob.text(), labels.toBytes()));
+    EXPECT_EQ(ann->keyManager.getMemberKeyRecord(id, bob), genuine);
+  }
+  EXPECT_TRUE(ann->keyManager.deleteMemberKey(groups[0], bob, 1));
+  EXPECT_EQ(ann->keyManager.getMemberKeyRecord(groups[1], bob), genuine);
+  EXPECT_TRUE(ann->keyManager.deleteMemberKey(groups[1], bob, 1));
+  std::string key;
+  EXPECT_THROW(ann->outside.keyStore.load(labels.signingKey, key), crypto_error);
 }
 
 TEST(GroupKeys, PlainGroupsSignWithKeysOfTheirOwn) {

@@ -54,7 +54,8 @@ class KeyManager {
                      const std::string& encryptionKey, const utils::PinSet& destinations = {},
                      const hvx::SendOptions& sendOptions = {});
   bool createMemberKeyRecord(std::uint32_t groupId, const database::Record& received);
-  bool deleteMemberKey(std::uint32_t groupId, const Pin& member);  // whether its record went
+  // Whether its record went. The time, that of the removal, is kept until the member joins again.
+  bool deleteMemberKey(std::uint32_t groupId, const Pin& member, std::uint64_t time);
   std::optional<utils::MemberKey> getMemberKey(std::uint32_t groupId, const Pin& member);
   std::optional<database::Record> getMemberKeyRecord(std::uint32_t groupId, const Pin& member);
   std::vector<database::Record> getAllMemberKeyRecords(std::uint32_t groupId);
@@ -74,9 +75,9 @@ class KeyManager {
   // For messages of protected groups, and of plain ones (0: of no group). A signature is r, then s.
   // These throw yul::crypto::crypto_error, too.
   std::string sign(std::string_view prefix, std::string_view data);
-  bool verify(const Pin& member, std::string_view prefix, std::string_view data,
-              std::string_view signature);
-  std::string sharedSecretWithMember(const Pin& member);
+  bool verify(std::uint32_t groupId, const Pin& member, std::string_view prefix,
+              std::string_view data, std::string_view signature);
+  std::string sharedSecretWithMember(std::uint32_t groupId, const Pin& member);
   std::string signUnprotected(std::uint32_t groupId, std::string_view data);
   bool verifySignature(std::uint32_t groupId, const Pin& member, std::string_view data,
                        std::string_view signature);
@@ -89,10 +90,12 @@ class KeyManager {
   bool prv_saveKeys(const data::Group& group, utils::MemberKey key,
                     const database::Record* source = nullptr);
   std::optional<utils::MemberKey> prv_readMemberKey(std::uint32_t groupId, const Pin& member);
-  std::optional<utils::MemberKey> prv_getKeysFromLabels(utils::MemberKey key,
+  utils::MemberKey prv_labelsOfMember(std::uint32_t groupId, const Pin& member);  // may throw
+  std::optional<utils::MemberKey> prv_getKeysFromLabels(std::uint32_t groupId, utils::MemberKey key,
                                                         const char* operation);
-  std::optional<database::Record> prv_getKeyRecordFromLabelRecord(const database::Record& stored);
-  void prv_removeLabels(std::uint32_t groupId, const Pin& member);
+  std::optional<database::Record> prv_getKeyRecordFromLabelRecord(std::uint32_t groupId,
+                                                                  const database::Record& stored);
+  void prv_removeLabels(std::uint32_t groupId, const utils::MemberKey& stored);
   JoinKeys prv_findSymmetricComponents(const std::string& uniqueName, const Pin& inviter,
                                        const Pin& joiner, const std::string& secret) const;
   const std::string& prv_grouplessSigningKey();

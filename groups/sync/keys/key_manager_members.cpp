@@ -2,6 +2,7 @@
 
 #include "groups/common/errors.h"
 #include "groups/common/profile.h"
+#include "groups/common/record_names.h"
 #include "groups/common/text.h"
 #include "groups/storage/database_manager.h"
 #include "groups/sync/keys/key_labels.h"
@@ -22,11 +23,24 @@ using utils::MemberKey;
 using yul::crypto::crypto_error;
 using Use = KeyManager::Use;
 
-MemberKey labelsOf(const Pin& member) {
+MemberKey labelsOf(const Pin& member, std::uint32_t groupId) {
   return {.pin = member,
           .keysAreLabels = true,
-          .encryptionKey = makeKeyLabel(Use::Encryption, member),
-          .signingKey = makeKeyLabel(Use::Signing, member)};
+          .encryptionKey = makeKeyLabel(Use::Encryption, member, groupId),
+          .signingKey = makeKeyLabel(Use::Signing, member, groupId)};
+}
+
+MemberKey sharedLabelsOf(const Pin& member) {
+  return {.pin = member,
+          .keysAreLabels = true,
+          .encryptionKey = makeSharedKeyLabel(Use::Encryption, member),
+          .signingKey = makeSharedKeyLabel(Use::Signing, member)};
+}
+
+// Those that follow from the PIN: no record can have another secret read and sent.
+MemberKey labelsIn(std::uint32_t groupId, const MemberKey& stored) {
+  const MemberKey shared = sharedLabelsOf(stored.pin);
+  return stored == shared ? shared : labelsOf(stored.pin, groupId);
 }
 
 Record toRecord(const MemberKey& key, const Record* source = nullptr) {
@@ -90,7 +104,7 @@ bool KeyManager::generateLocalKeyRecords(const data::Group& group, bool isProtec
   const Pin& user = core_.profile.pin;
   if (isProtected) {
     auto queue = core_.syncSender.createSyncQueue(group);
-    queue.add(tables::groupMembers, toRecord(labelsOf(user)));
+    queue.add(tables::groupMembers, toRecord(labelsOf(user, group.id())));
     return process(queue, "::generateLocalKeyRecords: Can't add keys to database: ");
   }
   const auto fail = [](const char* why) {
@@ -151,7 +165,7 @@ bool KeyManager::createMemberKeyRecord(std::uint32_t groupId, const Record& rece
 bool KeyManager::prv_saveKeys(const data::Group& group, MemberKey key, const Record* source) try {
   key.keysAreLabels = false;
   if (group.isProtected()) {
-    const MemberKey labels = labelsOf(key.pin);
+    const MemberKey labels = labelsOf(key.pin, group.id());
     if (key.pin != core_.profile.pin) {
       core_.keyStore.store(labels.encryptionKey, key.encryptionKey);
       core_.keyStore.store(labels.signingKey, key.signingKey);
@@ -159,6 +173,7 @@ bool KeyManager::prv_saveKeys(const data::Group& group, MemberKey key, const Rec
     key = labels;
   }
   auto queue = core_.syncSender.createSyncQueue(group);
+  queue.addKey(tables::settings, keys::removal(key.pin));
   queue.add(tables::groupMembers, toRecord(key, source));
   return process(queue, "::prv_saveKeys: Can't update keys to database: ");
 } catch (const crypto_error& error) {
@@ -166,41 +181,47 @@ bool KeyManager::prv_saveKeys(const data::Group& group, MemberKey key, const Rec
   return false;
 }
 
-bool KeyManager::deleteMemberKey(std::uint32_t groupId, const Pin& member) {
+bool KeyManager::deleteMemberKey(std::uint32_t groupId, const Pin& member, std::uint64_t time) {
   if (member != core_.profile.pin) {
-    if (!prv_readMemberKey(groupId, member)) {
+    const auto stored = prv_readMemberKey(groupId, member);
+    if (!stored) {
       YUL_LOG(2) << logName
                  << "::deleteMemberKey: Can't get member labels from DB for pin=" << member;
     } else if (const auto group = loadGroup(core_.db, groupId, "::deleteMemberKey: "); !group) {
       return false;
-    } else if (group->isProtected()) {
-      prv_removeLabels(groupId, member);
+    } else {
+      if (group->isProtected()) prv_removeLabels(groupId, *stored);
+      Record removal(keys::removal(member), "");
+      removal.time = time;
+      core_.syncSender.processRecord(groupId, tables::settings, removal, sync::OpType::Update,
+                                     sync::GroupSyncSender::To::Nobody);
     }
   }
   return core_.db.deleteRecord(groupId, TableId::GroupMembers, member.text());
 }
 
-// A member has the same keys in all protected groups.
-void KeyManager::prv_removeLabels(std::uint32_t groupId, const Pin& member) try {
+void KeyManager::prv_removeLabels(std::uint32_t groupId, const MemberKey& stored) try {
+  const Pin& member = stored.pin;
+  const MemberKey shared = sharedLabelsOf(member);
   std::vector<data::Group> groups;
-  if (!core_.db.readGroups(groups)) {
+  if (stored == shared && !core_.db.readGroups(groups)) {
     YUL_LOG(2) << logName << "::deleteMemberKey: Failed to load list of Groups";
     return;
   }
   if (std::ranges::any_of(groups, [&](const data::Group& other) {
-        return other.id() != groupId && other.isProtected() &&
-               core_.db.isMemberInGroup(other.id(), member);
+        return other.id() != groupId && prv_readMemberKey(other.id(), member) == shared;
       })) {
     YUL_LOG(5) << logName << "::deleteMemberKey: Will not remove keys for pin=" << member
                << " as they are part of another protected group";
     return;
   }
-  core_.keyStore.remove(makeKeyLabel(Use::Encryption, member));
-  core_.keyStore.remove(makeKeyLabel(Use::Signing, member));
+  const MemberKey labels = labelsIn(groupId, stored);
+  core_.keyStore.remove(labels.encryptionKey);
+  core_.keyStore.remove(labels.signingKey);
 } catch (const crypto_error& error) {
   YUL_LOG(5) << logName
-             << "::deleteMemberKey: Can't delete public keys from keystore pin=" << member << ":"
-             << error.what();
+             << "::deleteMemberKey: Can't delete public keys from keystore pin=" << stored.pin
+             << ":" << error.what();
 }
 
 std::optional<MemberKey> KeyManager::prv_readMemberKey(std::uint32_t groupId, const Pin& member) {
@@ -208,7 +229,14 @@ std::optional<MemberKey> KeyManager::prv_readMemberKey(std::uint32_t groupId, co
   return record ? constructMemberKeys(member, *record) : std::nullopt;
 }
 
-std::optional<MemberKey> KeyManager::prv_getKeysFromLabels(MemberKey key,
+// Only what they signed for this group counts in it.
+MemberKey KeyManager::prv_labelsOfMember(std::uint32_t groupId, const Pin& member) {
+  if (const auto stored = prv_readMemberKey(groupId, member); stored && stored->keysAreLabels)
+    return labelsIn(groupId, *stored);
+  throw crypto_error("Cannot find keys for pin", -1);
+}
+
+std::optional<MemberKey> KeyManager::prv_getKeysFromLabels(std::uint32_t groupId, MemberKey key,
                                                            const char* operation) try {
   if (!key.keysAreLabels) {
     YUL_LOG(7) << logName << "::prv_getKeysFromLabels: labels are already keys";
@@ -220,10 +248,10 @@ std::optional<MemberKey> KeyManager::prv_getKeysFromLabels(MemberKey key,
     core_.keyStore.encryptionPublicKey(resolved.encryptionKey);
     core_.keyStore.signingPublicKey(resolved.signingKey);
   } else {
-    // By the names that follow from the PIN: no record can have another secret read and sent.
     YUL_LOG(6) << logName << "::prv_getKeysFromLabels: Getting remote keys from keystore";
-    core_.keyStore.load(makeKeyLabel(Use::Encryption, key.pin), resolved.encryptionKey);
-    core_.keyStore.load(makeKeyLabel(Use::Signing, key.pin), resolved.signingKey);
+    const MemberKey labels = labelsIn(groupId, key);
+    core_.keyStore.load(labels.encryptionKey, resolved.encryptionKey);
+    core_.keyStore.load(labels.signingKey, resolved.signingKey);
   }
   return resolved;
 } catch (const crypto_error& error) {
@@ -234,12 +262,13 @@ std::optional<MemberKey> KeyManager::prv_getKeysFromLabels(MemberKey key,
 std::optional<MemberKey> KeyManager::getMemberKey(std::uint32_t groupId, const Pin& member) {
   constexpr char operation[] = "::getMemberKey: ";
   if (const auto key = prv_readMemberKey(groupId, member))
-    return prv_getKeysFromLabels(*key, operation);
+    return prv_getKeysFromLabels(groupId, *key, operation);
   YUL_LOG(2) << logName << operation << "Can't get member labels from DB for memberPin=" << member;
   return {};
 }
 
-std::optional<Record> KeyManager::prv_getKeyRecordFromLabelRecord(const Record& stored) {
+std::optional<Record> KeyManager::prv_getKeyRecordFromLabelRecord(std::uint32_t groupId,
+                                                                  const Record& stored) {
   constexpr char operation[] = "::prv_getKeyRecordFromLabelRecord: ";
   const Pin member = utils::pin::fromString(stored.key);
   const auto labelled = constructMemberKeys(member, stored);
@@ -247,7 +276,7 @@ std::optional<Record> KeyManager::prv_getKeyRecordFromLabelRecord(const Record& 
     YUL_LOG(2) << logName << operation << "Can't get memberKey: pin=" << member;
     return {};
   }
-  const auto key = prv_getKeysFromLabels(*labelled, operation);
+  const auto key = prv_getKeysFromLabels(groupId, *labelled, operation);
   if (!key) {
     YUL_LOG(2) << logName << operation << "Can't create a MemberKey from labels" << member;
     return {};
@@ -259,7 +288,7 @@ std::optional<Record> KeyManager::prv_getKeyRecordFromLabelRecord(const Record& 
 
 std::optional<Record> KeyManager::getMemberKeyRecord(std::uint32_t groupId, const Pin& member) {
   if (const auto stored = core_.db.getRecord(groupId, TableId::GroupMembers, member.text()))
-    return prv_getKeyRecordFromLabelRecord(*stored);
+    return prv_getKeyRecordFromLabelRecord(groupId, *stored);
   YUL_LOG(5) << logName
              << "::getMemberKeyRecord: Can't get member key record from DB for memberPin="
              << member;
@@ -270,7 +299,8 @@ std::vector<Record> KeyManager::getAllMemberKeyRecords(std::uint32_t groupId) {
   std::vector<Record> stored, records;
   core_.db.getMemberKeyRecords(groupId, stored);
   for (const auto& each : stored) {
-    if (auto record = prv_getKeyRecordFromLabelRecord(each)) records.push_back(std::move(*record));
+    if (auto record = prv_getKeyRecordFromLabelRecord(groupId, each))
+      records.push_back(std::move(*record));
   }
   return records;
 }

@@ -117,16 +117,16 @@ std::string KeyManager::sign(std::string_view prefix, std::string_view data) {
   return r + s;
 }
 
-bool KeyManager::verify(const Pin& member, std::string_view prefix, std::string_view data,
-                        std::string_view signature) {
+bool KeyManager::verify(std::uint32_t groupId, const Pin& member, std::string_view prefix,
+                        std::string_view data, std::string_view signature) {
   const std::size_t half = signature.size() / 2;
   return core_.keyStore.verify(signature.substr(half), signature.substr(0, half), prefix, data,
-                               makeKeyLabel(Use::Signing, member));
+                               prv_labelsOfMember(groupId, member).signingKey);
 }
 
-std::string KeyManager::sharedSecretWithMember(const Pin& member) {
+std::string KeyManager::sharedSecretWithMember(std::uint32_t groupId, const Pin& member) {
   std::string secret;
-  core_.keyStore.sharedSecret(makeKeyLabel(Use::Encryption, member), secret);
+  core_.keyStore.sharedSecret(prv_labelsOfMember(groupId, member).encryptionKey, secret);
   return secret;
 }
 

@@ -39,7 +39,8 @@ bool Greetings::prv_shouldProcessHello(std::uint32_t groupId, const Pin& member)
 
 void Greetings::handleHelloMessage(std::uint32_t groupId, const Pin& member) {
   YUL_LOG(5) << logName << " <Hello> groupId=" << groupId << " pin=" << member;
-  if (!prv_shouldProcessHello(groupId, member)) {
+  if (!prv_shouldProcessHello(groupId, member) ||
+      !answers_.take(utils::joinIdAndPin(groupId, member))) {
     YUL_LOG(5) << logName << " </Hello> ignored";
     return;
   }
@@ -83,6 +84,7 @@ void Greetings::reinitHello(const data::Group& group, const Pin& member) {
                << (isMember ? "member " : "non-member ") << "pin=" << member;
     return;
   }
+  if (!returns_.take(utils::joinIdAndPin(group.id(), member))) return;
   core_.db.deleteHello(member, group.id());
   YUL_LOG(5) << logName << "::prv_reinitHello: received member removal for pin=" << member
              << " sent before they joined;  assume member rejoined so say hello";

@@ -104,7 +104,7 @@ TEST_P(Receiving, AnOldRemovalCountsOnlyFromTheMemberItself) {
 TEST(EarlyHello, IsAnsweredWhenItsSenderBecomesAMember) {
   Circle circle(false);
   auto &ann = circle.ann, &bob = circle.bob, &cat = circle.cat;
-  bob->keyManager.deleteMemberKey(Circle::groupId, cat.pin);
+  bob->keyManager.deleteMemberKey(Circle::groupId, cat.pin, 1);
   circle.tell(cat, bob, {HelloMessage{tables::admin}});
   EXPECT_THAT(bob.sent, IsEmpty());
 
@@ -161,10 +161,10 @@ TEST_P(Receiving, NotEvenMembersWriteEverywhere) {
 }
 
 TEST_P(Receiving, ANonMemberChangesNothing) {
-  // In a protected group, its signature is good: it is known from another.
+  // Its signature would be good in another group.
   const auto key = bob->keyManager.getMemberKeyRecord(groupId, cat.pin).value();
   bob->keyManager.createMemberKeyRecord(found(bob, "Other~Ab3_x9Q", GetParam()).id(), key);
-  bob->keyManager.deleteMemberKey(groupId, cat.pin);
+  bob->keyManager.deleteMemberKey(groupId, cat.pin, 1);
   const Texts before = contents(bob);
   tell(
       cat, bob,
@@ -175,9 +175,103 @@ TEST_P(Receiving, ANonMemberChangesNothing) {
   EXPECT_THAT(bob.shown, IsEmpty());
 
   tell(cat, bob, {HelloMessage{tables::admin}});
-  EXPECT_TRUE(bob->db.getEarlyHello(cat.pin, groupId));
+  EXPECT_EQ(bob->db.getEarlyHello(cat.pin, groupId), !GetParam());
   EXPECT_THAT(bob.sent, IsEmpty());
   EXPECT_THAT(stored(bob), IsEmpty());
+}
+
+TEST_P(Receiving, WhatIsAskedForAgainAndAgainIsAnsweredAFewTimes) {
+  bob->db.createRecord(groupId, tables::memberInfo,
+                       Record::ofBytes(keys::avatar(cat.pin), std::string(5000, 'x')));
+  const utils::Member member{cat.registrationId, cat.pin};
+  tell(ann, bob, {MembersRequest{std::vector(1000, member)}, MembersRequest{{member}}});
+  ASSERT_EQ(bob.sent.size(), 1u);
+  EXPECT_LT(bob.sent[0].data.size(), 6000u);
+
+  // A removal from before she joined, which might mean that she has joined again.
+  const auto joined = bob->db.getRecord(groupId, tables::groupMembers, ann.pin.text())->time;
+  bob.sent.clear();
+  Datums datums;
+  for (int i = 0; i < 50; ++i) {
+    datums.push_back(change(tables::groupMembers, ann.pin.text(), joined - 1, nullptr));
+    datums.push_back(HelloMessage{tables::admin});
+  }
+  tell(ann, bob, datums);
+  EXPECT_THAT(bob.sent, testing::SizeIs(testing::AllOf(testing::Gt(2), testing::Le(12))));
+}
+
+TEST_P(Receiving, AGroupHasABoundedNumberOfMembersAndConversations) {
+  const auto key = ann->keyManager.getMemberKeyRecord(groupId, ann.pin).value();
+  Datums datums;
+  for (int i = 0; i < 200; ++i) {
+    datums.push_back(RecordMessage{tables::groupMembers, key});
+    std::get<RecordMessage>(datums.back()).record.key = "2f0000" + utils::toString(i, 2);
+    datums.push_back(CreateTableMessage{tables::messagesOf(std::to_string(i)), 1});
+  }
+  tell(ann, bob, datums);
+  EXPECT_EQ(bob->db.getTableSize(groupId, tables::groupMembers), 100u);
+  EXPECT_EQ(bob->db.countConversationsInGroup(groupId), 100u);
+}
+
+TEST_P(Receiving, NoGroupTakesTheServersIdOfAnother) {
+  bob->db.createRecord(found(bob, "Other~Ab3_x9Q", false).id(), tables::server,
+                       {keys::serverGroupId, "77"});
+  bob->db.createGroupRestore("78", "Third", "Third~Ab3_x9Q", {});
+  bob->db.createGroupRestore("79", "Team", name, {});
+  for (const char* id : {"77", "78", "79"})
+    tell(ann, bob, {change(tables::server, keys::serverGroupId, utils::nowMs(), id)});
+  EXPECT_EQ(group(bob).getServerGroupId(), "79");
+  EXPECT_TRUE(bob->db.getGroupRestore("78"));
+}
+
+// In a group of two, one says something of the third, whom the other knows from the team.
+TEST_P(Receiving, AContactIsNotWhatAnotherGroupSaysOfIt) {
+  const auto told = [&](TestEngine& from, const data::Group& where, const Datums& datums) {
+    const auto message = from->syncSender.createMessage(where);
+    for (const auto& datum : datums) message->addInnerMessage(datum);
+    utils::DataBuffer out;
+    message->serialize(out);
+    const Packet packet{unsent::kgxd, {}, from->outside.nextId(), out.bytes()};
+    ann.receive(from.pin.text(), packet);
+    apply(ann, packet.id);
+  };
+  const auto info = [&](std::string key, std::uint64_t time, auto value) {
+    Record record(std::move(key));
+    record.time = time;
+    if constexpr (std::is_integral_v<decltype(value)>)
+      record.setBytes(utils::fromUint64(value));
+    else
+      record.setText(value);
+    record.creatorRegistrationId = cat.registrationId;
+    return RecordMessage{tables::memberInfo, record};
+  };
+  const auto shown = [&] {
+    const auto contact = ann->db.getKGXContact(cat.registrationId).value();
+    return contact.displayName + ' ' + contact.pin.text();
+  };
+  const Datums cats{info(keys::registrationId(cat.pin), 10, cat.registrationId),
+                    info(keys::name(cat.pin), 10, "Cat")};
+  told(cat, group(cat), cats);
+  ASSERT_EQ(shown(), "Cat 2c000003");
+
+  const auto pair = found(ann, "Pair~Ab3_x9Q", false), bobs = found(bob, "Pair~Ab3_x9Q", false);
+  const auto key = bob->keyManager.getMemberKeyRecord(bobs.id(), bob.pin).value();
+  ann->keyManager.createMemberKeyRecord(pair.id(), key);
+  auto catsKey = key;
+  catsKey.key = cat.pin.text();
+  const std::uint64_t future = 4796668800000;
+  told(bob, bobs,
+       {RecordMessage{tables::groupMembers, catsKey},
+        info(keys::registrationId(cat.pin), future, cat.registrationId),
+        info(keys::name(cat.pin), future, "W"), info(keys::name(bob.pin), future, "W"),
+        info(keys::registrationId(bob.pin), future, cat.registrationId)});
+  EXPECT_EQ(shown(), "Cat 2c000003");
+  told(cat, group(cat), {info(keys::name(cat.pin), 11, "Catherine")});
+  EXPECT_EQ(shown(), "Catherine 2c000003");
+
+  // Once she has left, the others' word is all that there is.
+  tell(cat, ann, {change(tables::groupMembers, cat.pin.text(), utils::nowMs() + 9, nullptr)});
+  EXPECT_EQ(shown(), "W 2b000002");
 }
 
 TEST_P(Receiving, OnlyItsOwnerChangesACaption) {
@@ -228,7 +322,7 @@ TEST_F(ProtectedReceiving, OnlyAMembersSignatureBringsRecordsOrANewKey) {
     if (signer)
       protection.signer = [=](auto... data) { return (*signer)->keyManager.sign(data...); };
     OutgoingProtectedKgxdMessage message(name, protection);
-    message.setGroupKey(bob.pin, ann->keyManager.sharedSecretWithMember(bob.pin));
+    message.setGroupKey(bob.pin, ann->keyManager.sharedSecretWithMember(groupId, bob.pin));
     return message;
   };
   EXPECT_EQ(send(std::move(*ann->syncSender.createMessage(false, name))), "none");
@@ -303,10 +397,21 @@ TEST(UnknownGroup, IsLeftOnceADay) {
   EXPECT_EQ(leave.record, Record("2d000004"));
   EXPECT_THAT(stored(dan), IsEmpty());
 
+  // Nor may a stranger have it answer as many names as he likes.
+  for (int i = 0; i < 100; ++i) {
+    OutgoingUnprotectedKgxdMessage message("Group " + std::to_string(i), [](auto) { return ""; });
+    message.addInnerMessage(PingMessage{});
+    utils::DataBuffer out;
+    message.serialize(out);
+    dan.receive("2e000005", {unsent::kgxd, {}, 1, out.bytes()});
+  }
+  EXPECT_EQ(dan.sent.size(), 31u);
+
   // Not while the group may come back.
   dan->db.setSpecialRecord(special_records::recoveryStarted, std::to_string(utils::nowMs()));
   circle.tell(circle.bob, dan, {PingMessage{}});
-  EXPECT_EQ(std::ranges::count(dan.sent, unsent::kgxd, &Circle::Packet::type), 1);
+  EXPECT_EQ(dan.sent.size(), 32u);
+  EXPECT_EQ(dan.sent.back().type, unsent::kgxk);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "groups/core/tasks/incoming_tasks.h"
 #include "groups/storage/database_manager.h"
 #include "groups/storage/records/group.h"
+#include "groups/sync/receiving/former_members.h"
 #include "groups/sync/receiving/greetings.h"
 #include "groups/sync/receiving/member_info_records.h"
 #include "groups/sync/receiving/membership_records.h"
@@ -52,7 +53,8 @@ GroupSyncReceiver::GroupSyncReceiver(Neighbours neighbours, Options options)
       records(std::make_unique<RecordRules>(*this, core_)),
       membershipRecords(std::make_unique<MembershipRecords>(*this, core_)),
       memberInfo(std::make_unique<MemberInfoRecords>(*this, core_)),
-      greetings(std::make_unique<Greetings>(*this, core_)) {}
+      greetings(std::make_unique<Greetings>(*this, core_)),
+      formerMembers(std::make_unique<FormerMembers>(*this, core_)) {}
 
 GroupSyncReceiver::~GroupSyncReceiver() {
   if (nextBatch_) nextBatch_->cancel();

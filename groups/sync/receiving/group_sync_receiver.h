@@ -17,6 +17,7 @@ struct IncomingKgxdMessage;
 
 namespace kgx::sync {
 
+class FormerMembers;
 class Greetings;
 class MemberInfoRecords;
 class MembershipRecords;
@@ -82,6 +83,7 @@ class GroupSyncReceiver {
   const std::unique_ptr<MembershipRecords> membershipRecords;  // those about the group itself
   const std::unique_ptr<MemberInfoRecords> memberInfo;         // names, avatars, registration ids
   const std::unique_ptr<Greetings> greetings;                  // hellos
+  const std::unique_ptr<FormerMembers> formerMembers;          // who write all the same
 };
 
 }  // namespace kgx::sync

@@ -113,7 +113,7 @@ bool MemberInfoRecords::prv_purge(std::uint32_t groupId, const utils::PinSet& me
   }
   for (const auto& member : members.pins()) {
     YUL_LOG(5) << logName << validating << "Purging group member pin=" << member;
-    if (core_.db.deleteRecord(groupId, TableId::GroupMembers, member.text()))
+    if (core_.keyManager.deleteMemberKey(groupId, member, utils::nowMs()))
       core_.groups.members->deleteGroupMember(*group, member, false);
     core_.db.deleteRecord(groupId, TableId::MemberInfo, keys::registrationId(member));
   }
@@ -150,7 +150,8 @@ bool MemberInfoRecords::handleMemberInfoMessage(const ReceivedRecord& in) {
   if (in.operation == Deleted) return true;
   if (suffix == "/N" || suffix == "/T") return prv_handleName(in, member, suffix == "/T");
   if (suffix == "/R") {
-    core_.contacts.incoming->handleContactRegistrationIdUpdate(member, in.groupId, record);
+    core_.contacts.incoming->handleContactRegistrationIdUpdate({member, in.groupId, in.sender},
+                                                               record);
     prv_handleRegistrationIdUpdate(in.groupId, member);
   }
   if (in.operation == Updated) prv_show(in, member);
@@ -189,7 +190,7 @@ bool MemberInfoRecords::prv_handleName(const ReceivedRecord& in, const Pin& memb
     }
     YUL_LOG(5) << logName << handling << "create for /T record";
   }
-  core_.contacts.incoming->handleContactNameUpdate(member, in.groupId, in.record);
+  core_.contacts.incoming->handleContactNameUpdate({member, in.groupId, in.sender}, in.record);
   if (!prv_show(in, member)) return !isNew;
   if (isNew && !isTemporary) prv_greetNamed(in, member);
   return true;
@@ -227,7 +228,7 @@ void MemberInfoRecords::prv_handleAvatar(const ReceivedRecord& in, const Pin& me
   auto& updates = *core_.contacts.incoming;
   const auto file =
       utils::paths::getAvatarPath(owner_.options.photosDirectory, member.text(), false);
-  updates.handleContactAvatarUpdate(member, in.groupId, in.record);
+  updates.handleContactAvatarUpdate({member, in.groupId, in.sender}, in.record);
   const std::string image = in.operation == Deleted ? "" : *in.record.bytes();
   const bool written = updates.writeAvatarFile(member, image, file) && !image.empty();
 

@@ -2,7 +2,9 @@
 
 #include "groups/common/profile.h"
 #include "groups/common/record_names.h"
+#include "groups/core/group/group_manager.h"
 #include "groups/storage/database_manager.h"
+#include "groups/sync/backup/restorer.h"
 #include "groups/sync/keys/key_manager.h"
 #include "groups/sync/receiving/member_info_records.h"
 #include "groups/sync/receiving/record_kinds.h"
@@ -60,7 +62,21 @@ bool RecordRules::prv_isAdmitted(const ReceivedRecord& in) {
       !core_.db.isMemberAdmin(in.groupId, in.sender)) {
     return drop("Epoch record of a non-admin");
   }
+  if (in.table == tables::server && key == keys::serverGroupId && !prv_mayHaveServerId(in))
+    return drop("another group's server id");
   return true;
+}
+
+// By its id there, a group is found when a member recovers it.
+bool RecordRules::prv_mayHaveServerId(const ReceivedRecord& in) {
+  if (!in.record.text()) return true;
+  const auto holder = core_.db.readGroupByServerId(*in.record.text());
+  if (holder && holder->id() != in.groupId) return false;
+  const auto restore = core_.db.getGroupRestore(*in.record.text());
+  if (!restore || restore->groupUniqueName.starts_with(core::Restorer::provisionalName))
+    return true;
+  const auto group = core_.db.readGroup(in.groupId);
+  return group && group->uniqueName() == restore->groupUniqueName;
 }
 
 // Members pass on each other's captions, but only the owner of a picture changes its own.
@@ -86,6 +102,12 @@ bool RecordRules::prv_processRecord(ReceivedRecord& in) {
   }
   const auto stored = core_.db.getRecord(in.groupId, tableId, in.record.key);
   if (!stored) {
+    if (tableId == TableId::GroupMembers && !in.isDeletion() &&
+        core_.groups.isOvercrowded(in.groupId)) {
+      YUL_LOG(3) << logName << weighing << "too many members; ignoring a new one";
+      in.operation = UpdateIgnored;
+      return true;
+    }
     in.operation = in.isDeletion() ? DeleteIgnored : Created;
     YUL_LOG(6) << logName << weighing
                << (in.isDeletion() ? "ignoring delete record (record already deleted)"
@@ -174,7 +196,7 @@ bool RecordRules::prv_deleteRecord(const ReceivedRecord& in, std::uint32_t table
   if (tableId != TableId::GroupMembers)
     return core_.db.deleteRecord(in.groupId, tableId, in.record.key);
   if (const Pin member = utils::pin::fromString(in.record.key); member != Pin())
-    return core_.keyManager.deleteMemberKey(in.groupId, member);
+    return core_.keyManager.deleteMemberKey(in.groupId, member, in.record.time);
   YUL_LOG(2) << logName << "::prv_deleteRecord:  Could not construct Pin from key="
              << utils::escape(in.record.key);
   return false;

@@ -15,6 +15,7 @@ class RecordRules : public yul::Concern<GroupSyncReceiver> {
 
  private:
   bool prv_isAdmitted(const ReceivedRecord& in);
+  bool prv_mayHaveServerId(const ReceivedRecord& in);
   bool prv_processRecord(ReceivedRecord& in);
   bool prv_mayReplace(const ReceivedRecord& in, const database::Record& stored) const;
   bool prv_olderMemberRecordWins(const ReceivedRecord& in, const database::Record& stored);

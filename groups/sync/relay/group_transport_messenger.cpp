@@ -9,6 +9,7 @@
 #include "groups/storage/database_manager.h"
 #include "groups/sync/invitations/invitation_manager.h"
 #include "groups/sync/keys/key_manager.h"
+#include "groups/sync/receiving/former_members.h"
 #include "groups/sync/receiving/group_sync_receiver.h"
 #include "groups/sync/relay/inactive_member_checker.h"
 #include "groups/sync/relay/persisted_hvx_connection.h"
@@ -26,6 +27,7 @@ using msg::kgxd::IncomingKgxdMessage;
 
 constexpr char logName[] = "KGX::sync::GroupTransportMessenger";
 constexpr std::uint64_t answerInterval = 86400000;  // milliseconds
+constexpr std::size_t maxAnswers = 30;              // to one sender, in this time
 constexpr std::size_t uniqueSuffixSize = 8;         // of a group's name
 constexpr char processing[] = "::prv_processReceivedMessage: ";
 
@@ -106,14 +108,16 @@ bool GroupTransportMessenger::prv_deliver(msg::MessageContext& context,
   if (!isMember) {
     YUL_LOG(4) << logName << operation << "cannot load memberKey for pin=" << sender
                << " from group " << core_.db.getHashedName(groupName, true);
+    core_.syncReceiver.formerMembers->hasWritten(*group, sender);
   }
   auto message = IncomingKgxdMessage::construct(
       context.message, sender, utils::nowMs(),
       {.crypto = core_.crypto,
        .localPin = core_.profile.pin,
        .groupKey = group->isProtected() ? keys.loadSymmetricKey(*group) : "",
-       .verify = [&](auto... signedData) { return keys.verify(sender, signedData...); },
-       .sharedSecret = [&] { return keys.sharedSecretWithMember(sender); }});
+       .verify =
+           [&](auto... signedData) { return keys.verify(group->id(), sender, signedData...); },
+       .sharedSecret = [&] { return keys.sharedSecretWithMember(group->id(), sender); }});
   if (!message) {
     core_.outside.count(transport::message, transport::invalidMessage);
     return false;
@@ -139,13 +143,14 @@ void GroupTransportMessenger::prv_conditionallySendNackOrGroupLeave(const Pin& s
                                                                     const std::string& groupName) {
   constexpr char operation[] = "::prv_conditionallySendNackOrGroupLeave: ";
   const std::uint64_t now = utils::nowMs();
-  std::uint64_t& answered = answered_[{sender, groupName}];
-  if (now - answered < answerInterval) {
+  auto& answered = answered_[sender];
+  std::erase_if(answered, [&](const auto& last) { return now - last.second >= answerInterval; });
+  if (answered.contains(groupName) || answered.size() >= maxAnswers) {
     YUL_LOG(6) << logName << operation << "already sent a recent Nack to pin=" << sender
                << " for group " << utils::escape(groupName);
     return;
   }
-  answered = now;
+  answered[groupName] = now;
   if (!isProtected && prv_conditionallySendGroupLeave(sender, groupName)) return;
   YUL_LOG(6) << logName << operation << "sending a Nack to pin=" << sender << " for group "
              << utils::escape(groupName);

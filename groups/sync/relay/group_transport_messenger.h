@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <map>
 #include <string>
-#include <utility>
 
 #include "groups/forward.h"
 
@@ -54,8 +53,8 @@ class GroupTransportMessenger {
   std::string prv_whyNotLeave(const std::string& groupName) const;
 
   const Neighbours core_;
-  // When a sender was last told that a group isn't here.
-  std::map<std::pair<Pin, std::string>, std::uint64_t> answered_;
+  // When each sender was last told that a group isn't here.
+  std::map<Pin, std::map<std::string, std::uint64_t>> answered_;
 };
 
 }  // namespace kgx::sync

@@ -60,7 +60,7 @@ void SyncQueue::process() {
   }
 
   bool allDelivered = false;
-  std::vector<Pin> removedMembers;  // their keys are needed until the message is made
+  std::vector<const database::Record*> removals;  // the keys are needed until the message is made
   database::LazyTransaction transaction(core_.db.database());
   for (auto& queued : records_) {
     if (queued.operation == OpType::Send) {
@@ -73,8 +73,7 @@ void SyncQueue::process() {
         prv_update(queued, now);
       } else if (prv_delete(queued, now)) {
         allDelivered |= queued.isSendable();
-        if (queued.table == tables::groupMembers)
-          removedMembers.push_back(utils::pin::fromString(queued.record.key));
+        if (queued.table == tables::groupMembers) removals.push_back(&queued.record);
       } else {
         queued.skipped = true;
       }
@@ -88,8 +87,9 @@ void SyncQueue::process() {
   transaction.commit();
 
   if (!destinations.pins().empty()) prv_sendRecordMessages(allDelivered);
-  for (const auto& member : removedMembers) {
-    if (!core_.keyManager.deleteMemberKey(group_.id(), member))
+  for (const auto* removal : removals) {
+    if (!core_.keyManager.deleteMemberKey(group_.id(), utils::pin::fromString(removal->key),
+                                          removal->time))
       throw exception("Cannot delete delayed record");
   }
   tables_.clear();
