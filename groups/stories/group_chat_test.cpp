@@ -82,6 +82,7 @@ TEST_P(GroupChat, WhatIsRecalledOrDeletedIsNowhereShownAgain) {
   gets(bob, "see you");
 
   recall(ann, ours, first);  // which doesn't make it the latest
+  ann.groups.seesIn("groupChat", R"({"messageId":"1","messageKey":"$"})", first);
   bob.groups.seesIn("groupMessage", R"({"messageId":"$","state":"Recalled"})", first);
   bob.settle();
   EXPECT_EQ(latest(bob, theirs), "see you");

@@ -104,6 +104,11 @@ TEST_P(GroupConversations, MessagesExpireWhenTheAdminSaysAndLeaveANotice) {
   bob.groups.seesIn("groupConversation",
                     R"({"keepMessagesFor":"1 day","numMessages":"1","isUpdated":false})");
   EXPECT_THAT(each("systemType", bob.groups.list("groupMessage", theirs)), ElementsAre("Expired"));
+
+  ask(bob, "OptionsEdit", theirs, R"(,"keepMessagesFor":"1 Month")");  // is no such time
+  EXPECT_EQ(
+      bob.groups.element("groupConversation", fill(R"({"uri":"$"})", theirs))["keepMessagesFor"],
+      "1 day");
 }
 
 }  // namespace

@@ -36,6 +36,7 @@ TEST_P(GroupTasks, ATaskIsCreatedCompletedDeletedAndRestored) {
   bob.groups.seesIn("groupList", R"({"latestItemId":"$","isListUpdated":true})", id);
   bob.groups.seesIn("groupUpdates", R"({"updateType":"ListItemNew","itemId":"$"})", id);
 
+  onTask(bob, "Edit", theirs, id, R"(,"status":"completed","category":"drink")");  // no status
   onTask(bob, "Edit", theirs, id, R"(,"status":"Completed")");
   seesTask(bob, R"("status":"Completed","isUpdated":false)");
   EXPECT_EQ(seesTask(ann, R"("status":"Completed","category":"food")")["completedByUri"],

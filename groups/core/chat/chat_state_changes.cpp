@@ -51,7 +51,8 @@ bool ChatStateChanges::handleStateChangeRequest(const std::string& conversationU
     return false;
 
   core_.ui.sendList(ListKind::listChange, *message, conversationUri, request);
-  message->common.orderId = row->orderId;
+  core_.db.sortUnsortedChatMessages(conversation->id());  // until then a new one has no place
+  message->common.orderId = core_.db.getChatOrderId(conversation->id(), key);
   core_.ui.sendList(ListKind::listChange, data::GroupChat{std::move(message), conversation->tag()},
                     conversationUri, request);
   prv_refreshSummary(*conversation);

@@ -38,12 +38,12 @@ void writeTyping(JsonWriter& element, const std::vector<std::string>& members) {
 
 }  // namespace
 
-GroupConversation::KeepMessagesFor GroupConversation::convertProtocolStringToKeepMessagesFor(
-    const std::string& name) {
-  const KeepMessagesFor step =
-      std::ranges::find(scale, std::end(scale) - 1, name, &Step::name) - scale;
-  YUL_LOG(6) << logName
-             << (scale[step].name == name ? "::convertProtocolStringToKeepMessagesFor: " : "")
+std::optional<GroupConversation::KeepMessagesFor>
+GroupConversation::convertProtocolStringToKeepMessagesFor(const std::string& name) {
+  const auto found = std::ranges::find(scale, name, &Step::name);
+  if (found == std::end(scale)) return std::nullopt;
+  const KeepMessagesFor step = found - scale;
+  YUL_LOG(6) << logName << "::convertProtocolStringToKeepMessagesFor: "
              << "Converting " << name << " to " << step;
   return step;
 }

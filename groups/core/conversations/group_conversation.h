@@ -18,7 +18,8 @@ class GroupConversation {
 
   // How long messages stay, as a step on the scale that the user chooses from.
   using KeepMessagesFor = std::size_t;
-  static KeepMessagesFor convertProtocolStringToKeepMessagesFor(const std::string& name);
+  static std::optional<KeepMessagesFor> convertProtocolStringToKeepMessagesFor(
+      const std::string& name);  // nothing for what is no step
 
   // What has changed of one.
   struct Update {

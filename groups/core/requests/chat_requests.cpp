@@ -53,7 +53,7 @@ bool groupConversationDelete(const HandleRequest& in) {
 bool groupConversationOptionsEdit(const HandleRequest& in) {
   return in.core.conversations.handleEditConversationOptionsRequest(
       in.uri("conversationUri").text(),
-      data::GroupConversation::convertProtocolStringToKeepMessagesFor(in.text("keepMessagesFor")));
+      in.named("keepMessagesFor", data::GroupConversation::convertProtocolStringToKeepMessagesFor));
 }
 
 bool groupConversationTypingStarted(const HandleRequest& in) {

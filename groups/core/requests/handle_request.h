@@ -27,6 +27,13 @@ struct HandleRequest {
   } catch (const yul::json::parser::access_exception&) {
     return {};
   }
+  // What its text stands for. One that stands for nothing throws.
+  template <class Convert>
+  auto named(std::string_view key, Convert convert) const {
+    const auto value = convert(text(key));
+    if (!value) throw yul::json::parser::access_exception(std::string(key));
+    return *value;
+  }
   std::optional<data::Group> group() const;  // that "groupUri" names
 
   // The first 2000 characters of what a user wrote; for the log, say what it is: "caption".

@@ -17,6 +17,11 @@ auto converted(const HandleRequest& in, const char* key, Convert convert) {
   return text ? std::optional(convert(*text)) : std::nullopt;
 }
 
+template <class Convert>
+auto namedIfAny(const HandleRequest& in, const char* key, Convert convert) {
+  return in.body.getOptionalString(key) ? std::optional(in.named(key, convert)) : std::nullopt;
+}
+
 }  // namespace
 
 bool groupListStartNew(const HandleRequest& in) {
@@ -37,27 +42,28 @@ bool groupListItemCreateNew(const HandleRequest& in) {
   return in.core.tasks.items->handleAddTaskItemRequest(
       in.uri("groupListUri"),
       {.creator = in.core.profile.uri,
-       .status = Item::statusFromName(in.text("status")),
-       .priority = Item::priorityFromName(in.text("priority")),
+       .status = in.named("status", Item::statusFromName),
+       .priority = in.named("priority", Item::priorityFromName),
        .name = in.text("itemName"),
        .category = text("category"),
        .assignedToContact =
            in.body.getOptional<utils::Uri>("assignedToContactUri").value_or(utils::Uri()),
        .assignedToString = text("assignedToString"),
-       .makeHighPriority = Item::makeHighPriorityFromName(text("makeHighPriority")),
+       .makeHighPriority = namedIfAny(in, "makeHighPriority", Item::makeHighPriorityFromName)
+                               .value_or(data::MakeHighPriority::Never),
        .dueDate = utils::secondsStringToMs(text("dueDate"))},
       in.request);
 }
 
 bool groupListItemEdit(const HandleRequest& in) {
   Item::Changes changes{
-      .status = converted(in, "status", Item::statusFromName),
-      .priority = converted(in, "priority", Item::priorityFromName),
+      .status = namedIfAny(in, "status", Item::statusFromName),
+      .priority = namedIfAny(in, "priority", Item::priorityFromName),
       .name = in.body.getOptionalString("itemName"),
       .category = in.body.getOptionalString("category"),
       .assignedToContact = converted(in, "assignedToContactUri", utils::Uri::parseOrNone),
       .assignedToString = in.body.getOptionalString("assignedToString"),
-      .makeHighPriority = converted(in, "makeHighPriority", Item::makeHighPriorityFromName),
+      .makeHighPriority = namedIfAny(in, "makeHighPriority", Item::makeHighPriorityFromName),
       .dueDate = converted(in, "dueDate", utils::secondsStringToMs)};
   if (changes.status == data::TaskStatus::Completed) changes.completedBy = in.core.profile.uri;
   return in.core.tasks.items->handleEditTaskItemRequest(in.uri("groupListUri"), in.text("itemId"),

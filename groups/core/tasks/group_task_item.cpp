@@ -33,9 +33,10 @@ constexpr std::uint64_t leadTimes[] = {forever, day,      2 * day,  3 * day,
 const auto& entryOf(const auto& table, auto value) { return table[static_cast<int>(value)]; }
 
 template <class Enum>
-Enum valueOf(const auto& table, const auto& entry, Enum otherwise) {
+std::optional<Enum> valueOf(const auto& table, const auto& entry) {
   const auto found = std::ranges::find(table, entry);
-  return found == std::end(table) ? otherwise : static_cast<Enum>(found - std::begin(table));
+  if (found == std::end(table)) return std::nullopt;
+  return static_cast<Enum>(found - std::begin(table));
 }
 
 // A record's bytes are fields, each after its tag.
@@ -91,7 +92,8 @@ void readField(DataBuffer& in, GroupTaskItem& item) {
       task.dueDate = in.readLong(true);
       break;
     case LeadTime:
-      task.makeHighPriority = valueOf(leadTimes, in.readLong(true), MakeHighPriority::Never);
+      task.makeHighPriority =
+          valueOf<MakeHighPriority>(leadTimes, in.readLong(true)).value_or(MakeHighPriority::Never);
       break;
     case Category:
       task.category = in.readString();
@@ -127,16 +129,16 @@ void readField(DataBuffer& in, GroupTaskItem& item) {
 
 }  // namespace
 
-TaskStatus GroupTaskItem::statusFromName(const std::string& name) {
-  return valueOf(statusNames, name, TaskStatus::Pending);
+std::optional<TaskStatus> GroupTaskItem::statusFromName(const std::string& name) {
+  return valueOf<TaskStatus>(statusNames, name);
 }
 
-TaskPriority GroupTaskItem::priorityFromName(const std::string& name) {
-  return valueOf(priorityNames, name, TaskPriority::Normal);
+std::optional<TaskPriority> GroupTaskItem::priorityFromName(const std::string& name) {
+  return valueOf<TaskPriority>(priorityNames, name);
 }
 
-MakeHighPriority GroupTaskItem::makeHighPriorityFromName(const std::string& name) {
-  return valueOf(leadNames, name, MakeHighPriority::Never);
+std::optional<MakeHighPriority> GroupTaskItem::makeHighPriorityFromName(const std::string& name) {
+  return valueOf<MakeHighPriority>(leadNames, name);
 }
 
 void GroupTaskItem::toJson(JsonWriter& element) const {

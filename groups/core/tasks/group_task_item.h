@@ -55,10 +55,10 @@ struct GroupTaskItem {
     std::optional<bool> deleted = {};
   };
 
-  // What is no name means the default.
-  static TaskStatus statusFromName(const std::string& name);
-  static TaskPriority priorityFromName(const std::string& name);
-  static MakeHighPriority makeHighPriorityFromName(const std::string& name);
+  // Nothing for what is no name.
+  static std::optional<TaskStatus> statusFromName(const std::string& name);
+  static std::optional<TaskPriority> priorityFromName(const std::string& name);
+  static std::optional<MakeHighPriority> makeHighPriorityFromName(const std::string& name);
 
   static constexpr char listType[] = "groupListItem";
   void toJson(JsonWriter& element) const;
