@@ -29,6 +29,7 @@ TEST(Relay, BringsMessagesToTheCore) {
   platform::relay::Relay relay(
       socket, {.onHello = [&](const auto&) { connected.set_value(); },
                .onResult = [&](const auto&, const auto&, int code) { result.set_value(code); }});
+  EXPECT_THROW(platform::relay::Relay{socket}, std::system_error);  // another leaves it alone
   testing_support::HostProcess host(home.path());
   ASSERT_EQ(host.hear("ready"), "ready") << host.log();
   connected.get_future().wait();

@@ -51,12 +51,15 @@ int listenAt(const std::string& path) {
     fail(path);
   }
   path.copy(address.sun_path, sizeof address.sun_path - 1);
-  ::unlink(address.sun_path);  // of one that was killed
+  const auto* const there = reinterpret_cast<const sockaddr*>(&address);
   const int fd = ::socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-  if (fd < 0 || ::bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) ||
-      ::listen(fd, SOMAXCONN)) {
-    fail(path);
+  if (!::connect(fd, there, sizeof address) || errno == EAGAIN) {
+    ::close(fd);
+    errno = EADDRINUSE;
+    fail(path + " is served already");
   }
+  ::unlink(address.sun_path);  // of one that was killed
+  if (fd < 0 || ::bind(fd, there, sizeof address) || ::listen(fd, SOMAXCONN)) fail(path);
   return fd;
 }
 
@@ -66,9 +69,9 @@ class Relay::Worker {
  public:
   Worker(const std::string& socket, Listener listener, const std::string& journal)
       : path_(socket), listener_(std::move(listener)), journal_(journal) {
+    socket_ = listenAt(path_);  // first: the journal is that of whoever has the socket
     for (const Letter& letter : journal_.load()) mailboxes_[letter.pin].letters.push_back(letter);
     wake_ = ::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
-    socket_ = listenAt(path_);
   }
 
   void start() {

@@ -6,6 +6,7 @@
 
 #include "programs/cpp_host/host.h"
 #include "runtime/io/async_loop.h"
+#include "runtime/pin/pin.h"
 
 namespace {
 
@@ -52,6 +53,13 @@ class LineHost : public programs::Host {
   std::string input_;
 };
 
+struct Hexadecimal {
+  std::uint32_t value;
+  friend std::istream& operator>>(std::istream& in, Hexadecimal& number) {
+    return in >> std::hex >> number.value;
+  }
+};
+
 constexpr char usage[] =
     R"(Runs the core and talks to it line by line. On standard input, "0 {json}" is a message of
 type 0, and "stop" or the end of the input stops the core. On standard output are "ready",
@@ -62,16 +70,20 @@ KMX_DATABASE_KEY holds the key of the databases, if they have one)";
 
 // The same as the Java program KmxHost.
 int main(int argc, char** argv) try {
-  std::string directory, version, whitelabelId, country, pin, capabilities;
+  std::string directory, version, whitelabelId, country, pin;
+  std::optional<std::uint32_t> capabilities;
   bool policies = false;
   po::options_description options(usage, 100);
   auto option = options.add_options();
   option("home", po::value(&directory)->required(), "directory for all that is stored");
-  option("pin", po::value(&pin), "of the device; signs in with the account eco-PIN");
+  option("pin", po::value<yul::pin::Pin>()->notifier([&](const auto& own) { pin = own.text(); }),
+         "of the device; signs in with the account eco-PIN");
   option("country", po::value(&country), "of the SIM card, two letters");
   option("version", po::value(&version)->default_value("1.0.0.0"), "of the application");
   option("whitelabel", po::value(&whitelabelId), "id of the application's edition");
-  option("capabilities", po::value(&capabilities), "that contacts are told, in hexadecimal");
+  option("capabilities",
+         po::value<Hexadecimal>()->notifier([&](auto own) { capabilities = own.value; }),
+         "that contacts are told, in hexadecimal");
   option("policies", po::bool_switch(&policies), "takes the policies of an enterprise");
   option("help", "shows this");
   try {
@@ -86,22 +98,25 @@ int main(int argc, char** argv) try {
 
   const auto home = std::filesystem::absolute(directory);
   ::setenv("LANG", "C", true);  // the core starts in no other
-  ::setenv("KMX_PLATFORM_CONFIG", (home / "platform.cfg").c_str(), false);
+  const auto platform = home / "platform.cfg";
+  if (!std::getenv("KMX_PLATFORM_CONFIG") && !std::filesystem::exists(platform))
+    std::cerr << "No " << platform.string() << ": without service" << std::endl;
+  ::setenv("KMX_PLATFORM_CONFIG", platform.c_str(), false);
   if (!pin.empty()) ::setenv("KMX_PIN", pin.c_str(), true);
   const char* const key = std::getenv("KMX_DATABASE_KEY");
-  programs::Host::Options handset{.home = home,
-                                  .device = {.manufacturer = "Desktop",
-                                             .model = "Linux",
-                                             .app = version,
-                                             .uiccCountryCode = country,
-                                             .oobeCountryCode = country,
-                                             .displayWidth = 1080,
-                                             .displayHeight = 1920,
-                                             .displayDensity = 480,
-                                             .databaseKey = key ? key : ""},
-                                  .whitelabelId = whitelabelId,
-                                  .policies = policies};
-  if (!capabilities.empty()) handset.capabilities = std::stoul(capabilities, nullptr, 16);
+  const programs::Host::Options handset{.home = home,
+                                        .device = {.manufacturer = "Desktop",
+                                                   .model = "Linux",
+                                                   .app = version,
+                                                   .uiccCountryCode = country,
+                                                   .oobeCountryCode = country,
+                                                   .displayWidth = 1080,
+                                                   .displayHeight = 1920,
+                                                   .displayDensity = 480,
+                                                   .databaseKey = key ? key : ""},
+                                        .whitelabelId = whitelabelId,
+                                        .capabilities = capabilities,
+                                        .policies = policies};
 
   LineHost host(handset, {.ready = [] { std::cout << "ready" << std::endl; },
                           .message =

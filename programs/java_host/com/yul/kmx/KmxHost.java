@@ -5,6 +5,7 @@ import java.io.IOException;
 import java.io.InputStreamReader;
 import java.io.PrintStream;
 import java.nio.charset.StandardCharsets;
+import java.nio.file.Files;
 import java.nio.file.Path;
 import java.util.concurrent.CountDownLatch;
 
@@ -44,11 +45,13 @@ public final class KmxHost implements KmxCoreService.Listener {
         default -> fail(USAGE);
       }
     }
-    if (home == null) fail(USAGE);
+    if (home == null || !pin.matches("[0-9a-fA-F]{0,8}")) fail(USAGE);
     String key = System.getenv().getOrDefault("KMX_DATABASE_KEY", "");
     Platform.setEnvironment("LANG", "C"); // the core starts in no other
     if (System.getenv("KMX_PLATFORM_CONFIG") == null) {
-      Platform.setEnvironment("KMX_PLATFORM_CONFIG", home.resolve("platform.cfg").toString());
+      Path platform = home.resolve("platform.cfg");
+      if (!Files.exists(platform)) System.err.println("No " + platform + ": without service");
+      Platform.setEnvironment("KMX_PLATFORM_CONFIG", platform.toString());
     }
     if (!pin.isEmpty()) Platform.setEnvironment("KMX_PIN", pin);
     new KmxHost().run(new KmxCoreService.Settings(home, version, key, whitelabelId, country), pin);
