@@ -122,6 +122,7 @@ void HvxMessenger::onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
     }
     core_.conversations.receipts->applyDeliveryInfo(info);
   });
+  contactKeys->onDeliveryInfo(info);
   serviceState->onYulImDeliveryInfo(info);
 }
 

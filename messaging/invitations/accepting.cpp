@@ -239,17 +239,34 @@ void InvitationManager::prv_confirmAcceptance(const Invitation& invitation,
 
 // Both.
 
-std::optional<Contact> InvitationManager::prv_addOrUpdateContact(const Invitation& invitation,
-                                                                 const Peer& peer) try {
-  std::string encryptedKey;
+std::string InvitationManager::prv_keyForRecord(const std::string& key) const {
+  std::string encrypted;
   try {
-    core_.crypto.encryptToBase64(core_.profile.contactEncryptionKey(), peer.encryptionKey,
-                                 encryptedKey, false);
+    core_.crypto.encryptToBase64(core_.profile.contactEncryptionKey(), key, encrypted, false);
+    return encrypted;
   } catch (const crypto_error& error) {
     YUL_LOG(4) << *this << ": Unable to encrypt the encryption key: " << error.what()
                << "; will continue to update contact";
-    encryptedKey.clear();
+    return {};
   }
+}
+
+// Between contacts nothing is left to answer, nor to be sent again.
+void InvitationManager::prv_settleInvitations(const Invitation& accepted, const Pin& peer) {
+  std::vector<Invitation> invitations;
+  Invitation::loadByPin(core_.db, peer, Invitation::Direction::Inbound, invitations);
+  if (accepted.direction == Invitation::Direction::Outbound) {
+    data::succeeds([&] { invitations.emplace_back(core_.db, accepted.id); });
+  }
+  for (auto& invitation : invitations) {
+    if (invitation.status != Status::Accepted) prv_setStatus(invitation, Status::Accepted);
+    if (!invitation.isSent) invitation.markSent(core_.db);
+  }
+}
+
+std::optional<Contact> InvitationManager::prv_addOrUpdateContact(const Invitation& invitation,
+                                                                 const Peer& peer) try {
+  const auto encryptedKey = prv_keyForRecord(peer.encryptionKey);
   auto contact = Contact::addOrUpdate(core_.db, invitation, peer.pin, peer.displayName.value_or(""),
                                       peer.clientVersion, peer.registrationId, encryptedKey,
                                       peer.registrationPassword);
@@ -258,6 +275,7 @@ std::optional<Contact> InvitationManager::prv_addOrUpdateContact(const Invitatio
   core_.users.addBlockedUserRequests(contact.user.uri(),
                                      contact.user.collateral().removedBlockedItems);
   core_.users.process(contact);
+  prv_settleInvitations(invitation, peer.pin);
   core_.hvxMessenger.contactList->processContactListRequests();
   if (contact.isNew) {
     YUL_LOG(6) << *this << ": Emitting metrics for contact added for remote pin=" << peer.pin;

@@ -3,9 +3,12 @@
 #include <array>
 #include <span>
 
+#include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "ports/device/notifier.h"
+#include "ports/relay/temporary_errors.h"
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
+#include "protocol/packet.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
 #include "store/profile/event_flags.h"
@@ -54,7 +57,7 @@ void InvitationManager::prv_sendOverRelay(const data::Pin& to, const Invitation&
 void InvitationManager::onDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
   using Info = yul::hvx::DeliveryInfo;
   const auto entry = unreported_.extract(info.id);
-  if (!entry || (info.status == Info::Status::Error && info.error == Info::Error::NotSent)) return;
+  if (!entry || (info.status == Info::Status::Error && isTemporary(info.error))) return;
   // It may have been deleted meanwhile.
   data::succeeds([&] { Invitation(core_.db, entry.mapped()).markSent(core_.db); });
 }
@@ -88,7 +91,15 @@ void InvitationManager::prv_sendResponse(const Invitation& invitation, Data::Typ
 }
 
 void InvitationManager::rejectInvitation(const Invitation& invitation) {
+  if (invitation.user.isContact()) return;  // it is only tidied away
   prv_sendResponse(invitation, Data::Type::Reject);
+  // Whoever gets the acceptance first takes the user for a contact.
+  if (invitation.pin && invitation.status == Status::Accepted &&
+      !invitation.encryptionKey.empty()) {
+    core_.hvxMessenger.contactKeys->sendDeleteContactBlob(
+        yul::yul_im::RecipientAddress(invitation.pin->text()),
+        prv_keyForRecord(invitation.encryptionKey));
+  }
 }
 
 void InvitationManager::withdrawInvitation(const Invitation& invitation) {

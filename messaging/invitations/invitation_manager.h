@@ -193,6 +193,8 @@ class InvitationManager {
   void prv_confirmAcceptance(const Invitation& invitation, const data::Contact& contact);
   std::optional<data::Contact> prv_addOrUpdateContact(const Invitation& invitation,
                                                       const Peer& peer);
+  std::string prv_keyForRecord(const std::string& key) const;
+  void prv_settleInvitations(const Invitation& accepted, const data::Pin& peer);
   void prv_introduceTo(const data::Contact& contact) const;
 
   // receiving.cpp
@@ -207,7 +209,7 @@ class InvitationManager {
                           const ClientCookie& cookie);
   bool prv_mayAutoAccept() const;
   bool prv_isKnownContact(const data::Pin& from, const Data& payload) const;
-  bool prv_isBlocked(const data::Pin& from) const;
+  bool prv_isBlocked(const data::Pin& from, const Data& payload) const;
   std::optional<Invitation> prv_recordInboundInvitation(Invitation::New fields, const Data& payload,
                                                         const ClientCookie& cookie = {});
 

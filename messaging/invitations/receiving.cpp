@@ -176,10 +176,21 @@ void InvitationManager::prv_receiveNew(const Pin& from, std::string greeting, co
   if (!data::succeeds(printed(*this), failure, [&] { token = prv_matchToken(from, payload); })) {
     return;
   }
-  if (!isBarcode && !token && prv_isBlocked(from)) {
+  if (!isBarcode && !token && prv_isBlocked(from, payload)) {
     YUL_LOG(5) << *this << ": Refusing to process Invite received from pin=" << from
                << "; currently blocking contact invitations from the sender";
     return;
+  }
+
+  std::vector<Invitation> earlier;
+  Invitation::loadByPin(core_.db, from, Invitation::Direction::Inbound, earlier);
+  for (const auto& known : earlier) {
+    if (known.status != Status::Accepted || known.cookie != std::int32_t(payload.cookie) ||
+        known.remotePublicKey != *payload.publicKey) {
+      continue;
+    }
+    YUL_LOG(5) << *this << ": Received Invite from pin=" << from << " again, accepting it again";
+    return prv_sendAccept(known);
   }
 
   const char* const reason = prv_isKnownContact(from, payload) ? " whom is already a contact"
@@ -192,6 +203,11 @@ void InvitationManager::prv_receiveNew(const Pin& from, std::string greeting, co
       {.pin = from, .greeting = greeting, .method = method, .accepted = autoAccept}, payload);
   if (!invitation) return;
   if (token) prv_spendToken(*token, from);
+  // Nobody needs to answer more than the last one that came over the relay.
+  for (const auto& old : earlier) {
+    const bool isOfRelay = old.method == Method::Pin || old.method == Method::Barcode;
+    if (isOfRelay && old.status == Status::New) prv_deleteInvitation(old.id);
+  }
   if (!autoAccept) return;
   YUL_LOG(5) << *this << ": Received Invite from pin=" << from << reason
              << ". Accepting automatically";
@@ -312,14 +328,20 @@ bool InvitationManager::prv_isKnownContact(const Pin& from, const Data& payload)
   return false;
 }
 
-bool InvitationManager::prv_isBlocked(const Pin& from) const {
+// A block outlasts a new phone on either side: there it may be known by the registration id only,
+// and as one of messages.
+bool InvitationManager::prv_isBlocked(const Pin& from, const Data& payload) const {
   using Item = data::UserBlockedItem;
-  bool isBlocked = false;
-  data::succeeds([&] {
-    const auto user = data::User::find(core_.db, {.pin = from});
-    isBlocked = Item::exists(core_.db, user.uri(), Item::Type::ContactInvitation);
-  });
-  return isBlocked;
+  const auto isBlocked = [&](const data::User::Fields& identity) {
+    bool isFound = false;
+    data::succeeds([&] {
+      const auto user = data::User::find(core_.db, identity).uri();
+      isFound = Item::exists(core_.db, user, Item::Type::ContactInvitation) ||
+                Item::exists(core_.db, user, Item::Type::IncomingMessage);
+    });
+    return isFound;
+  };
+  return isBlocked({.pin = from}) || isBlocked({.regId = payload.registrationId});
 }
 
 std::optional<Invitation> InvitationManager::prv_recordInboundInvitation(

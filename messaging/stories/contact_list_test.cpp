@@ -126,6 +126,52 @@ TEST_F(ContactLists, NothingIsLostOfWhatTheServerRefusesAtFirst) {
   }
 }
 
+TEST_F(ContactLists, ANewContactStaysThoughTheServerHasChangedTheListMeanwhile) {
+  startAsStrangers({ann, bob});
+  change([&](auto& book) { book.put({cat.pin, cat.registrationId, "Cat"}); }, false);
+  bob.say(R"({"contactInvitation":{"pin":"$","greeting":"hi"}})", ann.pin);
+  ann.say(R"({"contactInvitationAccept":{"id":"$"}})",
+          ann.seesIn("pendingContact", R"({"incoming":true})")["id"].str());
+  bob.seesIn("contact", "{}");
+  EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2b000002 in 1 ", "2c000003 in 1 "));
+  demandRestore();
+  ann.awaitLog("Applied ContactListUpdate", 2);
+  EXPECT_EQ(inStep(ann).size(), 3u);
+  EXPECT_EQ(countSent(Message::DeleteContactBlob), 0u);
+}
+
+TEST_F(ContactLists, AServerThatRefusesForEverIsntAskedAllTheTime) {
+  ann.setUp({bob});
+  start({ann});
+  for (const auto code : {ResultCode::ContactListVersionMismatch, ResultCode::ContactListNotInSync,
+                          ResultCode::TransactionIdExists, ResultCode::InternalServerError,
+                          ResultCode::AccessDenied}) {
+    SCOPED_TRACE(nameOf(code));
+    server.forget();
+    server.intercept([&, code](const auto& packet) -> std::optional<server::Verdict> {
+      if (!carries(packet, Message::ContactListUpdate)) return std::nullopt;
+      const auto service = messaging();
+      const auto version = service->records.at(ann.registrationId).book.version;
+      service->send(ann.pin,
+                    ContactListUpdateResponse(
+                        code, version, server::messageIn<ContactListUpdate>(packet)->requestId));
+      return server::Verdict();
+    });
+    ann.say(R"({"requestListChange":{"type":"user","elements":[{"uri":"$","nickname":"$"}]}})",
+            uriOf(bob), std::string(nameOf(code)));
+    constexpr int passes = 5;
+    for (int i = 0; i < passes; ++i) {
+      ann.pass();
+      ann.settle();
+      server.awaitSettled(ann.pin);
+    }
+    EXPECT_LE(countSent(Message::ContactListUpdate), 2u * passes + 2u);
+    server.behave();
+    demandRestore();
+    inStep(ann);
+  }
+}
+
 TEST_F(ContactLists, TheServersChangesArriveAlsoWhenSomeAreMissed) {
   ann.setUp({bob});
   start({ann});
@@ -192,13 +238,24 @@ TEST_F(ContactLists, ContactsWithoutAKeyAgreeOnOneAndProveTheirPartingWithIt) {
   change([&](auto& book) { book.put({bob.pin, bob.registrationId, "Bob"}); });
   ann.awaitLog("Created new encryption key");
 
+  server.intercept([](const auto& packet) {
+    const bool isLate = carries(packet, Message::DeleteContactBlob);
+    return isLate ? std::optional(server::Verdict{server::Fate::Refuse, 6}) : std::nullopt;
+  });
   ann.say(R"({"contactRemove":{"uri":"$"}})", uriOf(bob));
+  ann.awaitLog("Error HvxTimeout");
+  server.behave();
+  ann.pass();
   bob.seesRemoved("contact", R"({"uri":"*"})");
   bob.seesRemoved("categoryContents", R"({"userUri":"*"})");
   ann.seesRemoved("contact", R"({"uri":"*"})");  // Bob can hear of it before Ann has stored it
   EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts"));
   EXPECT_THAT(inStep(bob), ElementsAre("1 Contacts"));
-  EXPECT_EQ(countSent(Message::DeleteContactBlob), 1u);
+  EXPECT_TRUE(std::ranges::none_of(server.packets(), [&](const auto& packet) {
+    return packet.from == bob.pin && carries(packet, Message::DeleteContactBlob);
+  }));
+  bob.settle();
+  EXPECT_EQ(bob.shown(R"({"listRemove":{"type":"user"}})").size(), 1u);
 }
 
 TEST_F(ContactLists, KeyExchangesThatCrossEndWithOneKey) {

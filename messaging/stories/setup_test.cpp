@@ -60,6 +60,32 @@ TEST_F(Registering, AKnownAccountComesBackToItsDevice) {
   EXPECT_THAT(ann.list("recentUpdate"), IsEmpty());
 }
 
+TEST_F(Registering, WhatTheUserEntersMeanwhileHoldsOverTheServersOldProfile) {
+  ann.setUp({bob});
+  bob.setUp({ann});
+  messaging()->records.at(ann.registrationId).personalMessage = "back soon";
+  ann.wipe();
+  start({ann, bob});
+  server.intercept([](const auto& packet) {
+    const bool isHeld = carries(packet, Message::UserProfileRequest);
+    return isHeld ? std::optional(Verdict{Fate::Hold}) : std::nullopt;
+  });
+  ann.logIn();
+  ann.say(R"({"setupSkip":null})");
+  awaitSent(Message::UserProfileRequest);
+  ann.say(R"({"profileChange":{"displayName":"Annie","personalMessage":"here"}})");
+  ann.settle();
+  server.behave();
+  isSetUp(ann);
+  bob.seesIn("user", R"({"displayName":"Annie"})");
+  bob.seesIn("user", R"({"personalMessage":"here"})");
+  eventually("her name and message", [&] {
+    const auto service = messaging();
+    return server.findAccount(ann.pin)->displayName == "Annie" &&
+           service->records.at(ann.registrationId).personalMessage == "here";
+  });
+}
+
 TEST_F(Registering, TheUsersAvatarComesBackFromTheServerOrTheCloud) {
   server.script("GET /cloud/small", {.headers = {"Content-Type: image/png"}, .body = "image"});
   for (Phone* phone : {&ann, &bob}) {

@@ -46,6 +46,9 @@ std::vector<std::int64_t> idsOf(MasterDb& db, Sql sql, std::int64_t owner) {
 Contact::Changes::Changes(const ContactWithPin& contact)
     : contactId(*contact.user.contactId), userId(contact.user.id) {}
 
+Contact::Changes::Changes(const Contact& contact)
+    : contactId(contact.id), userId(contact.user.id) {}
+
 void Contact::prv_load(MasterDb& db) {
   Query row(db,
             "select ContactId, CategoryId, ServerPin, RegistrationPassword, EncryptedEncryptionKey,"
@@ -294,7 +297,6 @@ User Contact::remove(MasterDb& db, Contact&& contact, const RemoveOptions& optio
                                           ? std::nullopt
                                           : std::optional(contact.encryptedEncryptionKey)});
   } else if (user.removeIfUnreferenced(db)) {
-    others.removedUsers.push_back(user.uri());
     if (user.pin) others.removedPinToUsers.push_back(*user.pin);
   }
   if (!user.isRemoved) user.loadContactFields(db);

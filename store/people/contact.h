@@ -13,6 +13,7 @@ struct Invitation;
 struct Contact {
   struct Changes {
     explicit Changes(const ContactWithPin& contact);
+    explicit Changes(const Contact& contact);
 
     std::int64_t contactId, userId;
     std::optional<std::string> personalMessage;

@@ -33,15 +33,18 @@ std::string cut(std::string text, std::size_t characters) {
   return text;
 }
 
-// Contacts there are, or may be once the open invitations are answered.
+// Contacts there are, or may be once what the user has sent or accepted is answered.
 std::int64_t contactCount(MasterDb& db, bool withInvited) {
   return Query(db,
                "select (select count(*) from Contacts)"
                " + case when @withInvited then (select count(*) from Invitations I"
                " left join Contacts C on C.UserId = I.UserId"
-               " where I.Status != @cached and C.ContactId is null) else 0 end")
+               " where I.Status != @cached and C.ContactId is null"
+               " and (I.Direction = @outbound or I.Status = @accepted)) else 0 end")
       .bind("@withInvited", withInvited)
       .bind("@cached", Invitation::Status::Cached)
+      .bind("@outbound", Invitation::Direction::Outbound)
+      .bind("@accepted", Invitation::Status::Accepted)
       .value<std::int64_t>();
 }
 

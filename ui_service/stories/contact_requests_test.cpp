@@ -22,8 +22,9 @@ TEST_F(Contacts, MoveBetweenCategories) {
   startAnn();
   const auto moved = [](int user, int from, int to) {
     return fill(R"({"listRemove categoryContents":[{"userUri":"~user/id/$"}],"id":"$"},
-                   {"listAdd categoryContents":[{"userUri":"~user/id/$"}],"id":"$"})",
-                user, from, user, to);
+                   {"listAdd categoryContents":[{"userUri":"~user/id/$"}],"id":"$"},
+                   {"listChange user":[{"uri":"~user/id/$","categoryId":"$"}]})",
+                user, from, user, to, user, to);
   };
   play({
       {R"({"requestListAdd":{"type":"category","elements":[{"id":"6","name":"quoted"},

@@ -163,7 +163,7 @@ void UserManager::prv_requestBlockedUsers() {
       YUL_LOG(5) << *this
                  << ": Stopping blocked user sync because changes were made while waiting for a "
                     "response; Will retry later";
-      return;
+      return processBlockedUserRequests();
     }
     try {
       BlockListSync sync(*this, core_.db);

@@ -8,6 +8,7 @@
 #include "groups/storage/database_manager.h"
 #include "groups/sync/wire/framing.h"
 #include "groups/sync/wire/kgxd_message.h"
+#include "ports/relay/temporary_errors.h"
 #include "runtime/db/transaction.h"
 #include "runtime/guarded.h"
 #include "runtime/log/log.h"
@@ -23,12 +24,6 @@ using Status = yul::hvx::DeliveryInfo::Status;
 constexpr char className[] = "KGX::hvx::PersistedHVXConnection";
 constexpr char relayLogName[] = "KGX::hvx::HVXConnection[";
 constexpr std::uint32_t retryBit = 0x8000;  // of the sub-type
-
-bool isTemporary(Error::type error) {
-  return error == Error::GeneralFailure || error == Error::NotSent || error == Error::Timeout ||
-         error == Error::RouteFailure || error == Error::FailureAtService ||
-         error == Error::HvxTimeout;
-}
 
 utils::PinSet toPinSet(const std::vector<std::string>& texts) {
   utils::PinSet pins;
@@ -316,7 +311,7 @@ void PersistedHVXConnection::prv_handleDeliveryInfoError(Error::type error,
                                                          const utils::PinSet& pins,
                                                          Message& message) {
   constexpr char operation[] = "::prv_handleDeliveryInfoError: ";
-  if (isTemporary(error)) {
+  if (yul::hvx::isTemporary(error)) {
     YUL_LOG(5) << *this << operation
                << "temporary network error for message id=" << message.messageId
                << " error=" << error << "; will retry later";

@@ -9,12 +9,15 @@
 #include "messaging/hvx_messenger/account/key_negotiation.h"
 #include "messaging/hvx_messenger/account/registration.h"
 #include "messaging/hvx_messenger/account/server_profile.h"
+#include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
+#include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "ports/device/notifier.h"
 #include "ports/device/sdk_receiver.h"
 #include "ports/relay/transport.h"
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
+#include "protocol/packet.h"
 #include "runtime/guarded.h"
 #include "services/backup/backup_manager.h"
 #include "services/goods/virtual_goods_manager.h"
@@ -143,6 +146,7 @@ void AccountSetup::prv_restoreBackup() {
 void AccountSetup::prv_upkeep() {
   guarded(owner_, [&] { owner_.serverProfile->sendUserProfileUpdateRequest(); });
   guarded(owner_, [&] { owner_.contactList->processContactListRequests(); });
+  guarded(owner_, [&] { owner_.contactKeys->repeatDeleteContactBlobs(); });
   guarded(owner_, [&] { core_.bus.doRequests(); });
   guarded(owner_, [&] { core_.goods.startTransfers(); });
   guarded(owner_, [&] { core_.goods.startContentUpdateCheck(); });
@@ -194,6 +198,20 @@ void AccountSetup::checkSetupStateChange() {
   core_.uiMessenger.globals->publish("setupState");
   core_.sdk.setupStateChanged(state == SyncState::Success);
   guarded(owner_, [&] { core_.channels.resync->onSetupStateChanged(state); });
+  if (before == SyncState::Ongoing && state == SyncState::Success) {
+    guarded(owner_, [&] { prv_greetContacts(); });
+  }
+}
+
+// What the contacts of a known account show of the user is older than what he shows now.
+void AccountSetup::prv_greetContacts() const {
+  if (Globals::get(core_.db, Globals::setupAccount) != data::SetupAccount::Existing) return;
+  ProfileBroadcast::Addresses contacts;
+  if (!data::Contact::loadAddresses(core_.db, contacts) || contacts.empty()) return;
+  const auto& broadcast = *owner_.profileBroadcast;
+  broadcast.makeProfileNotification(contacts, yul::yul_im::NotificationSource::Client,
+                                    broadcast.ownProfile());
+  broadcast.sendChangeInfo(contacts);
 }
 
 void AccountSetup::onRegistrationResult(SetupFailure failure) {

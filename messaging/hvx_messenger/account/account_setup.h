@@ -45,6 +45,7 @@ class AccountSetup : public yul::Concern<HvxMessenger> {
   void prv_restoreBackup();
   void prv_upkeep();
   void prv_pokePolicies();
+  void prv_greetContacts() const;
   bool prv_waitForQaidToken();
 
   data::SyncState::type lastState_;

@@ -104,16 +104,20 @@ void ServerProfile::receiveUserProfileResponse(const EnvelopeIn&,
   }
 }
 
+// What the user has entered meanwhile is newer, and goes to the server.
 void ServerProfile::prv_restore(const UserProfile* stored) {
   Changes changes{{.isProfileSetup = true}};
+  const auto& profile = core_.profile;
   if (stored) {
-    if (stored->displayName) changes.setDisplayName(*stored->displayName, core_.profile.pin());
-    if (stored->personalMessage) {
+    if (stored->displayName && profile->displayName.empty()) {
+      changes.setDisplayName(*stored->displayName, profile.pin());
+    }
+    if (stored->personalMessage && profile->personalMessage.empty()) {
       changes.setPersonalMessage(*stored->personalMessage, std::nullopt, data::now());
     }
     changes.registrationPassword = stored->registrationPassword;
   }
-  const bool hasImage = prv_restoreAvatar(stored, changes);
+  const bool hasImage = profile->avatarHash.empty() && prv_restoreAvatar(stored, changes);
   if (!prv_store(changes)) return;
   data::EmittableUser::emitProfileChange(core_.ui, core_.profile, changes);
   if (hasImage) core_.sdk.profileAvatarChanged(core_.profile->avatarHash);

@@ -1,14 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
+#include "runtime/pin/pin.h"
 
-namespace yul::pin {
-class Pin;
-}
 namespace yul::yul_im {
 struct ContactKeyExchange;
 struct ContactVerification;
@@ -40,6 +40,9 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
   void sendFailedContactVerification(const yul::pin::Pin& to);
   void sendDeleteContactBlob(const yul::yul_im::RecipientAddress& to,
                              const std::optional<std::string>& encryptedEncryptionKey);
+  // One that the relay couldn't deliver goes again, with the requests that are due.
+  void onDeliveryInfo(const yul::hvx::DeliveryInfo& info);
+  void repeatDeleteContactBlobs();
 
   void receiveContactKeyExchange(const EnvelopeIn& envelope,
                                  const yul::yul_im::ContactKeyExchange& message,
@@ -55,6 +58,11 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
                                const yul::pin::Pin& from);
 
  private:
+  struct Parting {
+    yul::pin::Pin from;
+    std::optional<std::string> encryptedEncryptionKey;
+  };
+
   void prv_answerExchange(const yul::yul_im::ContactKeyExchange& request, const data::User& from);
   void prv_completeExchange(const yul::yul_im::ContactKeyExchange& response,
                             const data::User& from);
@@ -67,6 +75,9 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
   void prv_takeClientVersion(const yul::yul_im::ContactVerification& message, data::User& user);
   bool prv_isProven(const yul::yul_im::DeleteContactBlob& message,
                     const data::Contact& contact) const;
+
+  std::map<std::uint32_t, Parting> partings_;  // on their way, by their relay message
+  std::vector<Parting> undelivered_;
 };
 
 }  // namespace kmx::core

@@ -1,6 +1,7 @@
 #include "messaging/conversations/publisher.h"
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
+#include "ports/relay/temporary_errors.h"
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/account/registration.h"
 #include "protocol/contacts/contact_messages.h"
@@ -153,11 +154,28 @@ void ContactKeys::sendDeleteContactBlob(const RecipientAddress& to,
     std::string proof;
     core_.crypto.encryptToBase64(keyOf(encryptedEncryptionKey.value_or("")), pin.text(), proof,
                                  true);
-    core_.sender.send(DeleteContactBlob(proof, {}), to);
+    const auto sent = core_.sender.send(DeleteContactBlob(proof, {}), to);
+    if (sent) partings_.insert({sent.id, {data::Pin(to.pin), encryptedEncryptionKey}});
   } catch (const crypto_error& error) {
     YUL_LOG(2) << owner_ << ": Unable to encrypt profile pin=" << pin
                << " using contact's encryptionKey: " << error.what()
                << "; DeleteContactBlob will not be sent";
+  }
+}
+
+void ContactKeys::onDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
+  auto parting = partings_.extract(info.id);
+  if (parting && info.status == yul::hvx::DeliveryInfo::Status::Error &&
+      yul::hvx::isTemporary(info.error)) {
+    undelivered_.push_back(std::move(parting.mapped()));
+  }
+}
+
+void ContactKeys::repeatDeleteContactBlobs() {
+  for (const auto& parting : std::exchange(undelivered_, {})) {
+    const bool isContactAgain = data::succeeds([&] { Contact::byPin(core_.db, parting.from); });
+    if (isContactAgain) continue;
+    sendDeleteContactBlob(RecipientAddress(parting.from.text()), parting.encryptedEncryptionKey);
   }
 }
 

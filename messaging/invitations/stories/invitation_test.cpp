@@ -149,6 +149,85 @@ TEST_F(Invitations, ThatTheRelayNeverTookGoAtTheNextStart) {
   becomeContacts(ann, bob);
 }
 
+TEST_F(Invitations, ThatTimeOutGoAtTheNextStartAndOnlyThen) {
+  for (Phone* phone : {&ann, &bob}) phone->options.settings.core["logThreshold"] = "6";
+  startAsStrangers({ann, bob});
+  const auto isInvitation = [](const server::Packet& packet) {
+    return packet.contentType == "CMIME";
+  };
+  const auto inVain = [&](Phone& phone, const auto& act) {
+    server.intercept([=](const auto& packet) {
+      const bool isLate = isInvitation(packet);
+      return isLate ? std::optional(server::Verdict{server::Fate::Refuse, 6}) : std::nullopt;
+    });
+    act();
+    phone.awaitLog("Error HvxTimeout");
+    server.behave();
+    phone.restart();
+  };
+  inVain(ann, [&] { invite(ann, bob); });
+  const auto id = asked(bob);
+  inVain(bob, [&] { accept(bob, id); });
+  becomeContacts(ann, bob);
+
+  server.forget();
+  for (Phone* phone : {&ann, &bob}) phone->restart(), phone->settle();
+  EXPECT_TRUE(std::ranges::none_of(server.packets(), isInvitation));
+}
+
+TEST_F(Invitations, AnAcceptanceCanBeTakenBackBeforeTheInviterHearsOfIt) {
+  startAsStrangers({ann, bob});
+  invite(ann, bob);
+  const auto id = asked(bob);
+  ann.stop();
+  accept(bob, id);
+  bob.seesIn(pending, R"({"status":"Accepted"})");
+  decline(bob, id);
+  ann.start();
+  ann.seesRemoved("contact", "{}");
+  EXPECT_TRUE(ann.list("contact").empty());
+  EXPECT_TRUE(bob.list("contact").empty());
+}
+
+TEST_F(Invitations, ABlockOutlastsANewPhoneOnEitherSide) {
+  startAsStrangers({bob});
+  auto isRefused = [&, times = 0](const std::string& pin, std::int64_t id) mutable {
+    bob.settle();
+    forge(pin, bob, "hi", InvitationData{.cookie = 7, .registrationId = id});
+    bob.awaitLog("currently blocking contact invitations", ++times);
+  };
+  bob.say(R"({"addUserBlockedItem":{"pin":"$","regId":$,"types":["All"]}})", ann.pin,
+          ann.registrationId);
+  isRefused("2f00000f", ann.registrationId);
+
+  // What a new phone gets back from the service.
+  bob.say(R"({"addUserBlockedItem":{"regId":$,"types":["IncomingMessage"]}})", cat.registrationId);
+  isRefused(cat.pin, cat.registrationId);
+}
+
+TEST_F(Invitations, OfOnePersonAreAllAnsweredByOneAcceptance) {
+  startAsStrangers({ann, bob});
+  open(bob, handOut(ann, "Email"), "Email", false);
+  const auto unread = asked(bob);
+  invite(ann, bob);
+  accept(bob, asked(bob));
+  bob.seesIn(pending, R"({"id":"$","status":"Accepted"})", unread);
+}
+
+TEST_F(Invitations, OfStrangersDontKeepTheUserFromInviting) {
+  ann.options.settings.core["database.master.config.maxContacts"] = "3";
+  startAsStrangers({ann, bob});
+  for (std::uint32_t i = 0; i < 9; ++i) {
+    const auto greeting = "hello " + std::to_string(i);
+    forge(i % 2 ? cat.pin : "3000000" + std::to_string(i), ann, greeting,
+          InvitationData{.cookie = i});
+    ann.seesIn(pending, R"({"greeting":"$"})", greeting);
+  }
+  EXPECT_EQ(ann.list(pending).size(), 6u);  // one of Cat's
+  invite(ann, bob);
+  asked(bob);
+}
+
 TEST_F(Invitations, ThatAreAcceptedUnaskedSurviveAKillOnTheWay) {
   startAsStrangers({ann, bob});
   bob.say(R"({"barcodeScreenState":{"state":"Visible","hash":"0123abcd"}})");
@@ -218,6 +297,7 @@ TEST_F(Invitations, AQuestionAdmitsOnlyWhoKnowsTheAnswer) {
   EXPECT_TRUE(ann.list("contact").empty());
   accept(bob, id, R"(,"securityAnswer":"Orléans")");
   becomeContacts(ann, bob);
+  ann.seesIn(pending, R"({"status":"Accepted"})");
 }
 
 TEST_F(Invitations, AnOldClientSaysInWordsThatTheAnswerWasWrong) {
@@ -338,6 +418,10 @@ TEST_F(Invitations, ATagCountsOnlyOnceItIsSent) {
   ann.say(R"({"inviteCancelled":{"id":"$"}})", second["id"].str());
   ann.settle();
   EXPECT_TRUE(ann.sql("select 1 from Invitations").empty());
+  const std::string sent = create()["id"];
+  ann.say(R"({"inviteSent":{"id":"$"}})", sent);
+  ann.say(R"({"inviteCancelled":{"id":"$"}})", sent);
+  ann.seesRemoved(pending, R"({"id":"$"})", sent);
   create();
   ann.restart();
   EXPECT_TRUE(ann.sql("select 1 from Invitations").empty());

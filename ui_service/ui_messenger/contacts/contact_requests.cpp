@@ -6,6 +6,7 @@
 #include "ports/ui/transaction.h"
 #include "store/people/category.h"
 #include "store/people/contact.h"
+#include "store/people/emittable_user.h"
 #include "transfer/avatars/avatar_manager.h"
 #include "ui_service/ui_messenger/elements.h"
 #include "ui_service/users/user_manager.h"
@@ -63,8 +64,8 @@ void ContactRequests::requestChangeCategory(const UiRequest& request) {
 bool ContactRequests::prv_changeCategory(std::int64_t category,
                                          const std::vector<UserUri>& users) try {
   for (const auto& uri : users) {
-    Contact contact(core_.db, uri);
-    Contact::Changes changes{data::ContactWithPin(contact.user)};
+    const Contact contact(core_.db, uri);
+    Contact::Changes changes(contact);
     changes.categoryId = Category(core_.db, category).id;  // one that exists
     if (!Contact::update(core_.db, changes)) {
       YUL_LOG(2) << owner_ << ": Error updating categoryId for contact, uri=" << uri;
@@ -72,6 +73,7 @@ bool ContactRequests::prv_changeCategory(std::int64_t category,
     }
     sendCategoryContents(ListMessage::listRemove, contact.categoryId, uri);
     sendCategoryContents(ListMessage::listAdd, category, uri);
+    data::EmittableUser::emitContactChange(core_.ui, uri, changes);
   }
   return true;
 } catch (const DbError& error) {

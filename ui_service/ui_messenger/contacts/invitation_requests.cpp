@@ -144,7 +144,12 @@ std::int64_t InvitationRequests::prv_takeCached(const UiRequest& request) {
 }
 
 void InvitationRequests::prv_removeCachedInvitation(std::int64_t id) {
-  if (Invitation::remove(core_.db, id)) return;
+  bool isShown = false;  // it has been sent already
+  data::succeeds([&] { isShown = Invitation(core_.db, id).status != Invitation::Status::Cached; });
+  if (Invitation::remove(core_.db, id)) {
+    if (isShown) core_.invitations.publishRemoved({id});
+    return;
+  }
   YUL_LOG(3) << owner_ << ": Failed to remove cached invitation with id=" << id;
 }
 
