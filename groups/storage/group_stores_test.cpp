@@ -283,6 +283,18 @@ TEST_F(GroupStores, SendsWithAConnectionWhatWaitedForItOrForAWrongTime) {
   EXPECT_THAT(sender.passes, ElementsAre(2u, 3u));
 }
 
+// The older have waited longer each time, and are due after the newer.
+TEST_F(GroupStores, SendsAllThatIsDueWithoutAPause) {
+  yul::io::AsyncLoop loop;
+  Sender sender(loop, *db);
+  for (int i = 0; i < 12; ++i) sender.send("Sent");
+  db.run("update UnsentMessages set NextSendTime = 100 - MessageId");
+  sender.enable();
+  sender.setConnected(true);
+  for (int i = 0; i < 3; ++i) sender.resumeSending();
+  EXPECT_THAT(sender.passes, ElementsAre(5u, 5u, 2u));
+}
+
 TEST_F(GroupStores, SendsAgainWhatIsDue) {
   const auto states = [&] { return db.column("select MessageId || State from UnsentMessages"); };
   yul::io::AsyncLoop loop;

@@ -76,11 +76,12 @@ void PersistedConnection::resumeSending() {
   if (yul::io::Clock::now() < pauseEnd_) return prv_awaitNextSendTime();
 
   YUL_LOG(5) << *this << "::resumeSending: retrying ";
-  const auto before = std::pair(awaitedMessageId_, nextSendTime_);
+  firstRetried_ = 0;
   if (pro_retry()) YUL_LOG(6) << *this << "::resumeSending: more are due";
   prv_cancelRetry();  // set within the pass
   // A database that can't be written: the same messages would go out again and again.
-  if (before == std::pair(awaitedMessageId_, nextSendTime_))
+  const auto first = firstRetried_ ? prv_getUnsentMessage(firstRetried_) : std::nullopt;
+  if (!firstRetried_ || (first && first->nextSendTime <= utils::certainNowMs()))
     pauseEnd_ = yul::io::Clock::now() + pauseAfterFailure;
   prv_awaitNextSendTime();
 }
@@ -160,7 +161,9 @@ void PersistedConnection::removeMessages(const std::string& subtype,
 }
 
 bool PersistedConnection::prv_getRetryMessages(PersistedInterface::Messages& due) {
-  return store_.getRetryMessages(messageType_, due);
+  const bool more = store_.getRetryMessages(messageType_, due);
+  if (!due.empty()) firstRetried_ = due.front().messageId;
+  return more;
 }
 
 void PersistedConnection::prv_getUnsentMessages(PersistedInterface::Messages& messages,

@@ -96,6 +96,7 @@ class PersistedConnection {
   bool initialised_ = false;   // the two below were read
   std::uint32_t awaitedMessageId_ = 0;
   std::uint64_t nextSendTime_ = 0;  // of the awaited message; 0: there is none
+  std::uint32_t firstRetried_ = 0;  // in this pass
   std::shared_ptr<yul::io::TimerTask> retryTimer_;
   std::uint64_t retryTime_ = 0;  // for which it is set
   yul::io::Clock::time_point pauseEnd_{};
