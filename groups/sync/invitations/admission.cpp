@@ -54,11 +54,25 @@ bool Admission::processJoin(const Pin& joiner, const std::string& groupName,
   return true;
 }
 
+// Then this join was sent before, and to remove him for it would leave him outside.
+bool Admission::prv_hasJoinedSince(const data::Group& group, const Invitation& invitation) {
+  if (invitation.isForRestore || invitation.variantId) return false;
+  const auto member =
+      core_.db.getRecord(group.id(), tables::groupMembers, invitation.invitee.getPin().text());
+  return member && member->time >= invitation.timestamp;
+}
+
 bool Admission::prv_admit(Invitation& invitation, const Pin& joiner, const JoinMessage& message) {
   constexpr auto& at = joining;
   const auto group = core_.db.getGroup(invitation.groupName);
   if (!group) return at.fail("couldn't find group=", owner_.groupLogName(invitation.groupName));
   const bool isMember = core_.db.hasGroupMemberRecord(group->id(), joiner);
+  if (isMember && prv_hasJoinedSince(*group, invitation)) {
+    YUL_LOG(5) << at << "has joined by another invitation";
+    owner_.rejections->sendRejectionMessage(joiner, invitation.groupName, Reason::NoInvitation,
+                                            message.invitationId);
+    return owner_.sent->removeSentGroupInvitationAndInformUI(invitation);
+  }
   const bool returns = owner_.returning->getRestoreMemberFlag(group->id(), joiner).has_value();
   if (isMember) YUL_LOG(7) << at << "member record found - existing member was manually reinvited";
   if (returns) YUL_LOG(7) << at << "member indicator record found - existing member is restoring";

@@ -31,6 +31,7 @@ class Admission : public yul::Concern<InvitationManager> {
  private:
   using Invitation = data::GroupInvitationSent;
 
+  bool prv_hasJoinedSince(const data::Group& group, const Invitation& invitation);
   bool prv_admit(Invitation& invitation, const Pin& joiner, const msg::kgxk::JoinMessage& message);
   void prv_kick(const data::Group& group, const Pin& joiner, std::int64_t rowId);
   bool prv_sendInviterKeyConfirmation(Invitation& invitation);

@@ -184,6 +184,29 @@ TEST_F(Invitee, NeedNotAcceptTwice) {
   EXPECT_TRUE(waiting().empty());
 }
 
+TEST_F(Invitee, JoinsByTheFirstAnswerAndStaysWhateverComesLater) {
+  for (auto* inviter : {&ann, &cat}) {
+    auto& from = *inviter;
+    from->keyManager.deleteMemberKey(groupId, bob.pin, 1);
+    arrives(from.pin,
+            from->invitations.sent->sendInvitationByPin(group(from), bob.pin, "", {}).value(),
+            from.pin);
+  }
+  for (const auto& each : waiting())
+    ASSERT_TRUE(bob->invitations.joining->acceptInvitation(each.rowId, ""));
+  ASSERT_EQ(bob.sent.size(), 2u);
+  const Packet late = bob.sent.back();  // cat's phone is off
+  bob.sent.pop_back();
+  carry();
+  ASSERT_TRUE(bob->db.getGroup(name) && !group(bob).availability());
+  ASSERT_TRUE(cat->db.isMemberInGroup(groupId, bob.pin));
+
+  cat.receive(bob.pin.text(), late);
+  carry();
+  EXPECT_TRUE(bob->db.getGroup(name));
+  for (auto* other : {&ann, &cat}) EXPECT_TRUE((*other)->db.isMemberInGroup(groupId, bob.pin));
+}
+
 // Cat's program is of an older version: it folds answers in its own way, its joins say less, and
 // its records don't name the account of who made them.
 struct OlderProgram : testing::TestWithParam<bool>, Circle {

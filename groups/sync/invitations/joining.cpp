@@ -183,6 +183,8 @@ bool Joining::processInviterKeyConfirmation(const Pin& inviter, const std::strin
   const auto own = exchange.calculateKeyConfirmation(*key, Exchange::Flow::Joiner);
   if (!expected || !own) return at.fail(expected ? "Cannot calculate y_B" : "Cannot calculate x_B");
   if (*expected != message.confirmation) return prv_handleWrongPassword(*invitation);
+  // Another invitation that was accepted since has taken the place of its group.
+  if (!prv_makePlaceholder(*invitation)) return false;
 
   owner_.received->removeGroupInvitationAndInformUI(*invitation);
   const std::string& name = invitation->groupName;
