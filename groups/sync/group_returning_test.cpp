@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "groups/common/record_names.h"
+#include "groups/core/members/group_members.h"
 #include "groups/sync/backup/recovery_helper.h"
 #include "groups/sync/backup/restorer.h"
 #include "groups/sync/invitations/invitation_data.h"
@@ -159,6 +160,30 @@ TEST_F(Returning, WhoWasRemovedIsToldWhenHeWrites) {
   ann.sent.clear();
   skip(3min);
   EXPECT_THAT(ann.sent, testing::IsEmpty());
+}
+
+// He hadn't the group for a moment, and nobody could hear that he has it again.
+TEST_F(Returning, NobodyHasToGoBecauseAnAdminWasAway) {
+  ann->db.setGroupMemberQuestionable(groupId, bob.pin, true, utils::nowMs());
+  ann->inactiveMembers.setOutOfCoverage(cat.pin, true);
+  skip(24h * 100);
+  ann.restart();
+  ann->core.retryToSendUnackedMessages();
+  EXPECT_TRUE(ann->db.isMemberInGroup(groupId, bob.pin));
+  EXPECT_TRUE(ann->db.isMemberInGroup(groupId, cat.pin));
+}
+
+// The server still names the device that she had before.
+TEST_F(Returning, NobodyHasToGoForAnOldList) {
+  utils::MemberSet listed;
+  listed.serverGroupId = serverId;
+  listed.push_back(cat.registrationId, "2c000033");
+  bob->groups.members->updateGroupMemberPins(listed);
+  ASSERT_FALSE(isMember(cat));
+  tell(cat, bob, {msg::kgxd::PingMessage{}});
+  skip(3min);
+  carry();
+  EXPECT_TRUE(cat->db.getGroup(name));
 }
 
 TEST_F(Returning, IsAnAdminAgainAlsoAtTheSecondTry) {

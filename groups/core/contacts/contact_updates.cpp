@@ -18,9 +18,7 @@ constexpr auto& logName = ContactManager::logName;
 
 // As a member under this PIN.
 bool ContactUpdates::prv_isKnownElsewhere(const data::Contact& contact, std::uint32_t groupId) {
-  return std::ranges::any_of(core_.db.findMemberships(contact.registrationId), [&](auto& other) {
-    return other.groupId != groupId && other.pin == contact.pin;
-  });
+  return core_.db.isMemberElsewhere(contact.registrationId, contact.pin, groupId);
 }
 
 // What others say of it only fills a gap then.

@@ -82,6 +82,7 @@ void Core::prv_initialize() {
   }
   YUL_LOG(5) << logName << "::prv_initialize "
              << "transport connection established and profile validated";
+  core_.membership.checkOutOfCoverageThreshold();  // before anything removes who was long unheard
   core_.groups.versions->updateKgxServiceVersion();
   core_.syncSender.sendPingMessages(pingInterval);
   initialised_ = true;

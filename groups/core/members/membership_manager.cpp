@@ -195,6 +195,7 @@ void MembershipManager::checkOutOfCoverageThreshold() {
                << " ms";
     return;
   }
+  core_.db.forgiveAbsence(now - last);
   std::vector<data::Group> groups;
   if (!core_.db.readGroups(groups)) {
     YUL_LOG(2) << logName << operation << "failed to look up groups";

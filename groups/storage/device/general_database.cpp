@@ -270,6 +270,18 @@ void GeneralDatabase::deleteContactOutOfCoverage(const std::optional<Pin>& pin) 
   });
 }
 
+void GeneralDatabase::forgiveAbsence(std::uint64_t length) {
+  succeeds(Failure(2, "::forgiveAbsence: "), [&] {
+    for (const Sql table : {Sql("OutofCoverage"), Sql("QuestionableGroupMembers")}) {
+      Query(db_,
+            yul::db::SqlText("update ") + table + " set Timestamp = min(Timestamp + @length, @now)")
+          .bind("@length", length)
+          .bind("@now", utils::certainNowMs())
+          .run();
+    }
+  });
+}
+
 std::optional<std::uint64_t> GeneralDatabase::getOutOfCoverageTime(const Pin& pin) {
   return orElse(std::optional<std::uint64_t>(), Failure(2, "::getContactOutOfCoverage: "), [&] {
     Query row(db_, "select Timestamp from OutofCoverage where Pin = @pin and OutofCoverage = 1");

@@ -51,6 +51,8 @@ class GeneralDatabase {
   // Contacts that can't be reached, with the time since when.
   void updateContactOutOfCoverage(const yul::pin::Pin& pin, bool outOfCoverage, std::uint64_t time);
   void deleteContactOutOfCoverage(const std::optional<yul::pin::Pin>& pin = {});  // or all
+  // This long, nobody could be heard: for all who are missed or questionable, it doesn't count.
+  void forgiveAbsence(std::uint64_t length);
   std::optional<std::uint64_t> getOutOfCoverageTime(const yul::pin::Pin& pin);
 
   // Members that may have left.

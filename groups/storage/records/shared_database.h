@@ -119,6 +119,11 @@ class SharedDatabase : public AccessInterface {
   bool getRegistrationIdInfo(std::vector<RegistrationIdInfo>& found);
   // Of all groups in which this account is a member, the newest record first.
   std::vector<RegistrationIdInfo> findMemberships(std::int64_t registrationId);
+  // Whether it is one under this PIN in another group.
+  bool isMemberElsewhere(std::int64_t registrationId, const yul::pin::Pin& pin,
+                         std::uint32_t groupId);
+  // All that are said to have this account, members or not.
+  std::vector<RegistrationIdInfo> findHolders(std::uint32_t groupId, std::int64_t registrationId);
   bool getMemberKeyRecords(std::uint32_t groupId, Records& records);
   bool readMemberPrivateSigningKey(std::uint32_t groupId, std::string& key);
   bool readMemberPrivateEncryptingKey(std::uint32_t groupId, std::string& key);

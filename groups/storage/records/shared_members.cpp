@@ -22,6 +22,11 @@ bool readRegistrationId(const Record& record, std::int64_t& id) {
   return true;
 }
 
+// Of that record, as it is stored.
+std::string valueOf(std::int64_t registrationId) {
+  return Record::ofBytes("", utils::fromUint64(registrationId)).encodeValue();
+}
+
 }  // namespace
 
 bool SharedDatabase::isMemberInAnyGroup(const Pin& pin) {
@@ -193,12 +198,55 @@ std::vector<SharedDatabase::RegistrationIdInfo> SharedDatabase::findMemberships(
                "and Member.Key = substr(Info.Key, 1, length(Info.Key) - 2) "
                "where Info.TableId = @infoId and Info.Key like '%/R' and Info.Value = @value "
                "order by Info.Time desc");
-    const std::string value = Record::ofBytes("", utils::fromUint64(registrationId)).encodeValue();
+    const std::string value = valueOf(registrationId);
     rows.bind("@infoId", TableId::MemberInfo).bind("@memberId", TableId::GroupMembers);
     rows.bind("@value", yul::db::Bytes{value});
     while (rows.next()) {
       RegistrationIdInfo info{.registrationId = registrationId};
       rows >> info.groupId >> info.pin >> info.time;
+      found.push_back(info);
+    }
+  });
+  return found;
+}
+
+bool SharedDatabase::isMemberElsewhere(std::int64_t registrationId, const Pin& pin,
+                                       std::uint32_t groupId) {
+  return orElse(false, Failure(2, "::isMemberElsewhere: "), [&] {
+    Query row(db_,
+              "select 1 from KGXRecords Info join KGXRecords Member on Member.GroupId = "
+              "Info.GroupId and Member.TableId = @memberId and Member.Key = @pin "
+              "where Info.TableId = @infoId and Info.Key = @key and Info.Value = @value "
+              "and Info.GroupId != @groupId limit 1");
+    const std::string value = valueOf(registrationId);
+    row.bind("@infoId", TableId::MemberInfo).bind("@memberId", TableId::GroupMembers);
+    row.bind("@pin", pin.text()).bind("@key", pin.text() + "/R").bind("@groupId", groupId);
+    return row.bind("@value", yul::db::Bytes{value}).next();
+  });
+}
+
+// The other records about members are large: only these are read.
+std::vector<SharedDatabase::RegistrationIdInfo> SharedDatabase::findHolders(
+    std::uint32_t groupId, std::int64_t registrationId) {
+  std::vector<RegistrationIdInfo> found;
+  succeeds(Failure(2, "::findHolders: "), [&] {
+    Query rows(db_,
+               "select Key, Time, Value from KGXRecords "
+               "where GroupId = @groupId and TableId = @id and Key like '%/R'");
+    rows.bind("@groupId", groupId).bind("@id", TableId::MemberInfo);
+    while (rows.next()) {
+      RegistrationIdInfo info{.groupId = groupId};
+      std::string key, value;
+      rows >> key >> info.time >> yul::db::blob(value);
+      Record record(key);
+      try {
+        record.decodeValue(value);
+      } catch (const utils::corrupt_record_error&) {
+        continue;
+      }
+      if (!readRegistrationId(record, info.registrationId) || info.registrationId != registrationId)
+        continue;
+      info.pin = utils::pin::fromString(key.substr(0, 8));
       found.push_back(info);
     }
   });

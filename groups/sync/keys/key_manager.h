@@ -54,8 +54,10 @@ class KeyManager {
                      const std::string& encryptionKey, const utils::PinSet& destinations = {},
                      const hvx::SendOptions& sendOptions = {});
   bool createMemberKeyRecord(std::uint32_t groupId, const database::Record& received);
-  // Whether its record went. The time, that of the removal, is kept until the member joins again.
-  bool deleteMemberKey(std::uint32_t groupId, const Pin& member, std::uint64_t time);
+  // Whether its record went. The time is that of a removal that the member should know of; it is
+  // kept until he joins again.
+  bool deleteMemberKey(std::uint32_t groupId, const Pin& member,
+                       std::optional<std::uint64_t> removed = {});
   std::optional<utils::MemberKey> getMemberKey(std::uint32_t groupId, const Pin& member);
   std::optional<database::Record> getMemberKeyRecord(std::uint32_t groupId, const Pin& member);
   std::vector<database::Record> getAllMemberKeyRecords(std::uint32_t groupId);
@@ -95,6 +97,7 @@ class KeyManager {
                                                         const char* operation);
   std::optional<database::Record> prv_getKeyRecordFromLabelRecord(std::uint32_t groupId,
                                                                   const database::Record& stored);
+  void prv_noteRemoval(std::uint32_t groupId, const database::Record& member, std::uint64_t time);
   void prv_removeLabels(std::uint32_t groupId, const utils::MemberKey& stored);
   JoinKeys prv_findSymmetricComponents(const std::string& uniqueName, const Pin& inviter,
                                        const Pin& joiner, const std::string& secret) const;

@@ -181,9 +181,11 @@ bool KeyManager::prv_saveKeys(const data::Group& group, MemberKey key, const Rec
   return false;
 }
 
-bool KeyManager::deleteMemberKey(std::uint32_t groupId, const Pin& member, std::uint64_t time) {
+bool KeyManager::deleteMemberKey(std::uint32_t groupId, const Pin& member,
+                                 std::optional<std::uint64_t> removed) {
   if (member != core_.profile.pin) {
-    const auto stored = prv_readMemberKey(groupId, member);
+    const auto record = core_.db.getRecord(groupId, TableId::GroupMembers, member.text());
+    const auto stored = record ? constructMemberKeys(member, *record) : std::nullopt;
     if (!stored) {
       YUL_LOG(2) << logName
                  << "::deleteMemberKey: Can't get member labels from DB for pin=" << member;
@@ -191,13 +193,18 @@ bool KeyManager::deleteMemberKey(std::uint32_t groupId, const Pin& member, std::
       return false;
     } else {
       if (group->isProtected()) prv_removeLabels(groupId, *stored);
-      Record removal(keys::removal(member), "");
-      removal.time = time;
-      core_.syncSender.processRecord(groupId, tables::settings, removal, sync::OpType::Update,
-                                     sync::GroupSyncSender::To::Nobody);
+      if (removed) prv_noteRemoval(groupId, *record, *removed);
     }
   }
   return core_.db.deleteRecord(groupId, TableId::GroupMembers, member.text());
+}
+
+// By a clock that was ahead, it would count for more than a later joining.
+void KeyManager::prv_noteRemoval(std::uint32_t groupId, const Record& member, std::uint64_t time) {
+  Record removal(keys::removal(utils::pin::fromString(member.key)), "");
+  removal.time = std::min(time, std::max(utils::nowMs(), member.time + 1));
+  core_.syncSender.processRecord(groupId, tables::settings, removal, sync::OpType::Update,
+                                 sync::GroupSyncSender::To::Nobody);
 }
 
 void KeyManager::prv_removeLabels(std::uint32_t groupId, const MemberKey& stored) try {

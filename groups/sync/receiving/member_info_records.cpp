@@ -67,23 +67,18 @@ bool MemberInfoRecords::validateMemberInfo(const ReceivedRecord& in) {
   const bool isUsersId = static_cast<std::int64_t>(id) == core_.profile.registrationId;
   if (claimant == user && !isUsersId) return false;
 
-  std::vector<Record> records;
-  core_.db.getRecords(in.groupId, TableId::MemberInfo, records);
+  const auto known = core_.db.findHolders(in.groupId, id);
   utils::PinSet holders;
-  const Record* newest = nullptr;
-  for (const auto& record : records) {
-    if (!record.key.ends_with("/R") || !record.bytes() || utils::toUint64(*record.bytes()) != id)
-      continue;
-    const Pin holder = memberOf(record);
-    YUL_LOG(6) << logName << validating << "Existing PIN=" << holder
+  for (const auto& holder : known) {
+    YUL_LOG(6) << logName << validating << "Existing PIN=" << holder.pin
                << " located for incoming RegId.";
-    holders.add(holder);
-    if (!newest || newest->time < record.time) newest = &record;
+    holders.add(holder.pin);
   }
+  const auto newest = std::ranges::max_element(known, {}, &decltype(known)::value_type::time);
   if (std::ranges::all_of(holders.pins(), [&](const Pin& holder) { return holder == claimant; })) {
     YUL_LOG(6) << logName << validating
-               << (newest ? "Incoming record same as only existing record."
-                          : "No existing instances found.  No cleanupRequired.");
+               << (newest != known.end() ? "Incoming record same as only existing record."
+                                         : "No existing instances found.  No cleanupRequired.");
     return true;
   }
 
@@ -95,7 +90,7 @@ bool MemberInfoRecords::validateMemberInfo(const ReceivedRecord& in) {
   } else if (in.sender == claimant) {
     YUL_LOG(6) << logName << validating << "Sender is sending their own RegId.";
   } else if (newest->time >= in.record.time) {
-    winner = memberOf(*newest);
+    winner = newest->pin;
     YUL_LOG(5) << logName << validating
                << "Incoming record is not most recent.  Newest is pin=" << winner;
   }
@@ -113,7 +108,7 @@ bool MemberInfoRecords::prv_purge(std::uint32_t groupId, const utils::PinSet& me
   }
   for (const auto& member : members.pins()) {
     YUL_LOG(5) << logName << validating << "Purging group member pin=" << member;
-    if (core_.keyManager.deleteMemberKey(groupId, member, utils::nowMs()))
+    if (core_.keyManager.deleteMemberKey(groupId, member))
       core_.groups.members->deleteGroupMember(*group, member, false);
     core_.db.deleteRecord(groupId, TableId::MemberInfo, keys::registrationId(member));
   }

@@ -87,9 +87,11 @@ void SyncQueue::process() {
   transaction.commit();
 
   if (!destinations.pins().empty()) prv_sendRecordMessages(allDelivered);
+  // What only this device does, as when the server's list names other PINs, removes nobody.
+  const bool isTold = !destinations.pins().empty();
   for (const auto* removal : removals) {
     if (!core_.keyManager.deleteMemberKey(group_.id(), utils::pin::fromString(removal->key),
-                                          removal->time))
+                                          isTold ? std::optional(removal->time) : std::nullopt))
       throw exception("Cannot delete delayed record");
   }
   tables_.clear();
