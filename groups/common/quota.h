@@ -5,13 +5,15 @@
 #include <map>
 #include <string>
 
+#include "runtime/io/clock.h"
+
 namespace kgx::utils {
 
 // How often something is done for each who asks: so many times in a period, which begins with the
 // first.
 class Quota {
  public:
-  using Clock = std::chrono::steady_clock;
+  using Clock = yul::io::Clock;
 
   Quota(std::uint32_t times, Clock::duration period) : times_(times), period_(period) {}
 

@@ -108,7 +108,7 @@ std::optional<Conversation> ConversationManager::createConversation(const Group&
                                                                     const std::string& name,
                                                                     const Request& request,
                                                                     bool addAllMembers) {
-  auto conversation = prv_addConversation(group, name);
+  auto conversation = prv_addConversation(group, name, maxConversations);
   if (!conversation) return {};
   try {
     auto queue = core_.syncSender.createSyncQueue(group);
@@ -138,7 +138,8 @@ std::optional<Conversation> ConversationManager::getOrCreateConversation(const P
   if (auto known = getConversation(groupId, name)) return known;
   const auto group = core_.db.readGroup(groupId);
   if (!group) return {};
-  auto conversation = prv_addConversation(*group, name);
+  // Several members may have begun the last one at the same time.
+  auto conversation = prv_addConversation(*group, name, 2 * maxConversations);
   if (!conversation) {
     YUL_LOG(2) << logName << operation << "Unable to create conversation for groupId=" << groupId;
     return {};
@@ -149,13 +150,14 @@ std::optional<Conversation> ConversationManager::getOrCreateConversation(const P
 }
 
 std::optional<Conversation> ConversationManager::prv_addConversation(const Group& group,
-                                                                     const std::string& name) {
+                                                                     const std::string& name,
+                                                                     std::uint32_t most) {
   constexpr char operation[] = "::createConversation: ";
   if (name.empty()) {
     YUL_LOG(2) << logName << operation << "Can't create conversation with empty name.";
     return {};
   }
-  if (core_.db.countConversationsInGroup(group.id()) >= maxConversations) {
+  if (core_.db.countConversationsInGroup(group.id()) >= most) {
     YUL_LOG(3) << logName << operation << "There are too many conversations in " << group;
     return {};
   }

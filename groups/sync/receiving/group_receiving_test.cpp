@@ -200,17 +200,24 @@ TEST_P(Receiving, WhatIsAskedForAgainAndAgainIsAnsweredAFewTimes) {
   EXPECT_THAT(bob.sent, testing::SizeIs(testing::AllOf(testing::Gt(2), testing::Le(12))));
 }
 
-TEST_P(Receiving, AGroupHasABoundedNumberOfMembersAndConversations) {
+TEST_P(Receiving, AGroupHasABoundedNumberOfMembersConversationsAndLists) {
   const auto key = ann->keyManager.getMemberKeyRecord(groupId, ann.pin).value();
   Datums datums;
-  for (int i = 0; i < 200; ++i) {
+  for (int i = 0; i < 250; ++i) {
     datums.push_back(RecordMessage{tables::groupMembers, key});
     std::get<RecordMessage>(datums.back()).record.key = "2f0000" + utils::toString(i, 2);
     datums.push_back(CreateTableMessage{tables::messagesOf(std::to_string(i)), 1});
   }
+  for (int i = 0; i < 510; ++i) {
+    const std::string list = tables::lists + std::to_string(i);
+    datums.push_back(i % 2 ? Datum(CreateTableMessage{list, 1}) : change(list, "1", 1, "no item"));
+  }
   tell(ann, bob, datums);
   EXPECT_EQ(bob->db.getTableSize(groupId, tables::groupMembers), 100u);
-  EXPECT_EQ(bob->db.countConversationsInGroup(groupId), 100u);
+  EXPECT_EQ(bob->db.countConversationsInGroup(groupId), 200u);
+  database::SharedDatabase::TableNames lists;
+  bob->db.findTablesLike(groupId, tables::lists, lists);
+  EXPECT_EQ(lists.size(), 500u);
 }
 
 TEST_P(Receiving, NoGroupTakesTheServersIdOfAnother) {

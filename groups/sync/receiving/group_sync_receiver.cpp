@@ -26,7 +26,8 @@ namespace {
 
 using namespace msg::kgxd;
 
-constexpr int batchSize = 5;  // datums at a turn of the loop
+constexpr int batchSize = 5;               // datums at a turn of the loop
+constexpr std::size_t maxTaskLists = 500;  // of a group; nobody keeps as many
 
 // Null when it is protected as its group is.
 const char* wrongProtection(const data::Group& group, const IncomingKgxdMessage& message) {
@@ -144,6 +145,18 @@ void GroupSyncReceiver::prv_handleNonMember(const PendingMessage& entry) {
              << " groupId=" << entry.groupId;
 }
 
+std::uint32_t GroupSyncReceiver::createTable(std::uint32_t groupId, const std::string& table) {
+  if (table.starts_with(tables::lists)) {
+    database::SharedDatabase::TableNames lists;
+    core_.db.findTablesLike(groupId, tables::lists, lists);
+    if (lists.size() >= maxTaskLists) {
+      YUL_LOG(3) << logName << "::createTable: too many task lists in groupId=" << groupId;
+      return 0;
+    }
+  }
+  return core_.db.createTable(groupId, table);
+}
+
 void GroupSyncReceiver::prv_handleCreateTableMessage(const std::string& table,
                                                      const PendingMessage& entry) {
   constexpr char operation[] = "::prv_handleCreateTableMessage: ";
@@ -159,7 +172,7 @@ void GroupSyncReceiver::prv_handleCreateTableMessage(const std::string& table,
   } else if (core_.db.tableExists(entry.groupId, table)) {
     YUL_LOG(6) << logName << " </CreateTable> ignored (already exists)";
     return;
-  } else if (!core_.db.createTable(entry.groupId, table)) {
+  } else if (!createTable(entry.groupId, table)) {
     YUL_LOG(2) << logName << operation << " </CreateTable> cannot create table";
     return;
   } else {

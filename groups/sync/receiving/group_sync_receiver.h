@@ -60,6 +60,8 @@ class GroupSyncReceiver {
   // Deletes the stored message when it is through with it.
   void onMessageReceived(const data::Group& group, msg::kgxd::IncomingKgxdMessage message);
   bool isPending(std::uint32_t storedId) const;
+  // One that a member has named. 0: it can't be made.
+  std::uint32_t createTable(std::uint32_t groupId, const std::string& table);
   void erasePendingMessages(std::optional<std::uint32_t> groupId);  // of one group or all
 
  private:

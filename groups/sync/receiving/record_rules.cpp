@@ -93,7 +93,7 @@ bool RecordRules::prv_processRecord(ReceivedRecord& in) {
   std::uint32_t tableId = core_.db.getTableId(in.groupId, in.table);
   if (!tableId) {
     YUL_LOG(7) << logName << weighing << "creating table";
-    tableId = core_.db.createTable(in.groupId, in.table);
+    tableId = owner_.createTable(in.groupId, in.table);
     if (!tableId) {
       YUL_LOG(2) << logName << weighing << "cannot create DatabaseGroupTable";
       return false;
