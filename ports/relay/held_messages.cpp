@@ -1,6 +1,7 @@
 #include "ports/relay/held_messages.h"
 
 #include <algorithm>
+#include <set>
 #include <system_error>
 #include <utility>
 
@@ -15,6 +16,7 @@ using namespace std::chrono_literals;
 
 constexpr char logName[] = "yul::hvx::HeldMessages";
 constexpr std::size_t mostHeld = 1000, mostBytes = 8 << 20;
+constexpr int atOnce = 30;  // handed over in one turn of the loop
 constexpr std::uintmax_t leastRoom = 1 << 20;
 constexpr std::chrono::seconds shortestPause = 2s, longestPause = 10min;
 
@@ -62,23 +64,31 @@ void HeldMessages::prv_scheduleRetry() {
 }
 
 // A consumer may answer its peer before it fails. So it isn't asked while the disk is plainly full,
-// and ever more rarely when it fails all the same.
+// and ever more rarely when it fails all the same. What is too large for the room that there is
+// doesn't hold up what others have sent.
 void HeldMessages::prv_retry() {
   timer_.reset();
-  while (!held_.empty() && prv_hasRoom()) {
-    Held& next = held_.front();
-    next.message.data = next.data;
-    const auto errors = db::diskFullErrors();
-    yul::guarded(logName, [&] { consumer_(next.message, next.contentType); });
-    if (db::diskFullErrors() != errors) {
-      pause_ = std::min(2 * pause_, longestPause);
-      break;
+  std::set<std::string> waiting;  // senders
+  int left = atOnce;
+  for (auto next = held_.begin(); left && next != held_.end() && prv_hasRoom();) {
+    if (waiting.contains(next->message.from.address)) {
+      ++next;
+      continue;
     }
-    YUL_LOG(5) << logName << ": There was room for " << next.message;
-    pause_ = shortestPause;
-    bytes_ -= next.data.size();
-    held_.pop_front();
+    --left;
+    next->message.data = next->data;
+    const auto errors = db::diskFullErrors();
+    yul::guarded(logName, [&] { consumer_(next->message, next->contentType); });
+    if (db::diskFullErrors() != errors) {
+      waiting.insert(next->message.from.address);
+      ++next;
+      continue;
+    }
+    YUL_LOG(5) << logName << ": There was room for " << next->message;
+    bytes_ -= next->data.size();
+    next = held_.erase(next);
   }
+  pause_ = waiting.empty() ? shortestPause : std::min(2 * pause_, longestPause);
   if (!held_.empty()) prv_scheduleRetry();
 }
 
