@@ -110,21 +110,20 @@ std::optional<Invitation> InvitationManager::prv_findAnswered(const Pin& from, c
     }
     // Of a tag or a mail we don't know who got it.
     auto invitation = Invitation::loadOutboundByCookie(core_.db, answer.cookie);
-    if (invitation.pin) {
-      YUL_LOG(3) << *this << ": Ignoring " << answer.type << what
-                 << ": No matching outbound Invite found";
-      return std::nullopt;
+    if (!invitation.pin) {
+      YUL_LOG(5) << *this << ": Received " << answer.type << " to" << what;
+      // Two who touch phones accept each other's tags; the acceptance of the lower PIN counts.
+      if (answer.type == Data::Type::Accept && invitation.method == Method::Nfc &&
+          answer.clientVersion == 0x0A00 && core_.profile.pin() < from &&
+          Invitation::existsAcceptedNfcFrom(core_.db, from)) {
+        YUL_LOG(5) << *this << ": Ignoring " << answer.type << what
+                   << "; awaiting response to already accepted NFC invitation";
+        return std::nullopt;
+      }
+      return invitation;
     }
-    YUL_LOG(5) << *this << ": Received " << answer.type << " to" << what;
-    // Two who touch phones accept each other's tags; the acceptance of the lower PIN counts.
-    if (answer.type == Data::Type::Accept && invitation.method == Method::Nfc &&
-        answer.clientVersion == 0x0A00 && core_.profile.pin() < from &&
-        Invitation::existsAcceptedNfcFrom(core_.db, from)) {
-      YUL_LOG(5) << *this << ": Ignoring " << answer.type << what
-                 << "; awaiting response to already accepted NFC invitation";
-      return std::nullopt;
-    }
-    return invitation;
+    YUL_LOG(3) << *this << ": Ignoring " << answer.type << what
+               << ": No matching outbound Invite found";
   } catch (const db_error& error) {
     YUL_LOG(dynamic_cast<const data::not_found*>(&error) ? 4 : 2)
         << *this << ": Can't process " << answer.type << what << ": " << error.what();

@@ -28,15 +28,15 @@ Columns columnsOf(ProfileEventFlags::Flag flag) {
   return columns[flag];
 }
 
-bool write(MasterDb& db, Sql column, bool value, const db::SqlText& condition) {
+bool write(MasterDb& db, Sql column, bool value, const db::SqlText& condition, const char* verb) {
   try {
     return Query(db, Sql("update ProfileEventFlags set ") + column + " = @value where " + column +
                          " != @value" + condition)
         .bind("@value", value)
         .run();
   } catch (const yul::db::db_error& e) {
-    YUL_LOG(3) << "kmx::data::ProfileEventFlags: Failed to " << (value ? "update " : "clear ")
-               << column.text() << " flag: " << e.what();
+    YUL_LOG(3) << "kmx::data::ProfileEventFlags: Failed to " << verb << ' ' << column.text()
+               << " flag: " << e.what();
     return false;
   }
 }
@@ -53,11 +53,12 @@ std::uint64_t ProfileEventFlags::count(MasterDb& db, Flag flag) {
 }
 
 bool ProfileEventFlags::set(MasterDb& db, Flag flag, bool value) {
-  return write(db, columnsOf(flag).flag, value, Sql(""));
+  return write(db, columnsOf(flag).flag, value, Sql(""), "update");
 }
 
 bool ProfileEventFlags::clearIfNone(MasterDb& db, Flag flag) {
-  return write(db, columnsOf(flag).flag, false, Sql(" and ") + columnsOf(flag).count + " = 0");
+  return write(db, columnsOf(flag).flag, false, Sql(" and ") + columnsOf(flag).count + " = 0",
+               "clear");
 }
 
 }  // namespace kmx::data

@@ -142,9 +142,10 @@ void UiMessenger::prv_dispatch(const std::string& source, std::string_view name,
                                const yul::json::parser::Node& value) {
   const bool isNull = value.isValue() && value.asValue().kind() == yul::json::parser::Kind::Null;
   const bool mayBeNull = name == "clearSystemNotifications" || name == "setupSkip";
-  const auto body = isNull && mayBeNull ? data::JsonReader("{}") : value.asObject();
+  const auto body = isNull ? data::JsonReader("{}") : value.asObject();
   const UiRequest request{source, name, body};
   YUL_LOG(5) << *this << ": Received from=" << source << ": " << Summary(request);
+  if (isNull && !mayBeNull) static_cast<void>(value.asObject());  // throws
 
   const bool isRestricted = core_.profile.isWhitelabel();
   if (isRestricted && isRestrictedMessage(name)) {

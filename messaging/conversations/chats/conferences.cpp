@@ -47,7 +47,7 @@ void Conferences::inviteToConference(const data::JsonReader& body) {
   } catch (const db_error& e) {
     YUL_LOG(2) << owner_
                << ": Error handling JSON inviteToConference object with conversationUri=" << uri
-               << ": " << e.what();
+               << e.what();
   }
 }
 

@@ -47,6 +47,7 @@ void MessageResending::updateRecipientStates(std::int64_t messageId,
 void MessageResending::onMessageDequeued(std::int64_t messageId, const yul::hvx::MessageOut& packet,
                                          yul::hvx::RateLimiter::DequeueReason::type reason) try {
   const bool isSent = reason == yul::hvx::RateLimiter::DequeueReason::Sent;
+  TextMessage::loadById(core_.db, messageId);  // throws for one that is gone
   changeStates(messageId, [&] {
     for (const auto& destination : packet.qualifiers) {
       if (!yul::pin::isValid(destination)) {

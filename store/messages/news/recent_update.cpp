@@ -96,8 +96,11 @@ RecentUpdate RecentUpdate::loadById(MasterDb& db, std::int64_t id) {
   return update;
 }
 
-RecentUpdate::RecentUpdate(const ListRequest& request, const JsonReader& element)
-    : RecentUpdate(loadById(request.db, idMember(element))) {}
+RecentUpdate::RecentUpdate(const ListRequest& request, const JsonReader& element) try
+    : RecentUpdate(loadById(request.db, idMember(element))) {
+} catch (const not_found&) {
+  throw not_found("No Recent update found with id=" + std::to_string(idMember(element)));
+}
 
 bool RecentUpdate::loadAll(MasterDb& db, std::vector<RecentUpdate>& updates,
                            std::optional<std::int64_t> contactId) {

@@ -186,10 +186,15 @@ ConversationUri conversationOf(const ListRequest& request, const JsonReader& ele
 
 }  // namespace
 
-TextMessage::TextMessage(const ListRequest& request, const JsonReader& element)
-    : TextMessage(loadByConversationUriAndOrdinal(
-          request.db, conversationOf(request, element),
-          element.get("id").asValue().asFromString<std::uint64_t>())) {}
+TextMessage::TextMessage(const ListRequest& request, const JsonReader& element) {
+  const auto conversation = conversationOf(request, element).value();
+  const auto ordinal = element.get("id").asValue().asFromString<std::uint64_t>();
+  const auto key = "conversation=" + conversation + " ordinal=" + std::to_string(ordinal);
+  Query row(request.db, baseSelect + " where C.UriId = @convUriId and TM.Ordinal = @ordinal");
+  *this = prv_loadOne(row.bind("@convUriId", conversation).bind("@ordinal", ordinal),
+                      "No existing message found for " + key);
+  YUL_LOG(6) << *this << ": Found existing message with " << key;
+}
 
 bool TextMessage::isTextual(Type::type type) {
   switch (type) {

@@ -93,9 +93,10 @@ void SharingRequests::fileTransferSend(const UiRequest& request) {
 
   // After any failure the user keeps his file, and can try again.
   if (policy == OwnershipPolicy::Copy || !allBegan) return;
-  YUL_LOG(5) << owner_ << ": Removing source file as per policy=" << policy;
+  YUL_LOG(5) << core_.transfers << ": Removing source file as per policy=" << policy;
   if (::unlink(file.path.c_str()) != 0 && errno != ENOENT) {
-    YUL_LOG(2) << owner_ << ": Can't unlink original source file: " << yul::os::errorText(errno);
+    YUL_LOG(2) << core_.transfers
+               << ": Can't unlink original source file: " << yul::os::errorText(errno);
   }
 }
 
