@@ -206,12 +206,7 @@ void ChannelsClient::refreshDeviceDescriptor() {
 }
 
 bool ChannelsClient::setOobeCountry(const std::string& country) {
-  YUL_LOG(6) << className << ": Current OOBE Country = " << options_.oobeCountry
-             << " : Updated OOBE Country = " << country;
-  if (country.empty() || country == options_.oobeCountry) {
-    YUL_LOG(6) << className << ": OOBE Country code is unchanged or empty. Do nothing";
-    return false;
-  }
+  if (country.empty() || country == options_.oobeCountry) return false;
   options_.oobeCountry = country;
   refreshDeviceDescriptor();
   return true;

@@ -15,7 +15,12 @@ void Arrival::prv_receiveRequest() {
     largeUri = description.substr(mark + zeroWidthSpace.size());
     description.resize(mark);
   }
-  if (isPicture_ && indicatorOf(blob_) == Indicator::RequestLarge) {
+  const auto indicator = isPicture_ ? indicatorOf(blob_) : std::nullopt;
+  if (indicator) {
+    YUL_LOG(7) << owner_ << ": Request " << key_
+               << " uses extended picture mechanism; indicator=" << *indicator;
+  }
+  if (indicator == Indicator::RequestLarge) {
     return owner_.largePictures->receiveLargePictureRequest(received_, description);
   }
   const auto kind = prv_kindOf(largeUri);
@@ -53,8 +58,6 @@ Arrival::RequestKind::type Arrival::prv_kindOf(const std::optional<std::string>&
   if (!indicator) {
     return blob_.fileData ? RequestKind::PictureChunkedBoth : RequestKind::PictureChunkedSmall;
   }
-  YUL_LOG(7) << owner_ << ": Request " << key_
-             << " uses extended picture mechanism; indicator=" << *indicator;
   const bool offersLarger = indicator == Indicator::LargerOffered;
   if (indicator == Indicator::NoLarger) return RequestKind::PictureExtendedSmall;
   if (offersLarger && largeUri) return RequestKind::PictureExtendedBoth;

@@ -78,7 +78,12 @@ void Availability::prv_unblock() {
 }
 
 void Availability::onOobeCountryChanged(const std::string& country) {
-  if (!core_.client.setOobeCountry(country)) return;
+  YUL_LOG(6) << messengerName << ": Current OOBE Country = " << core_.client.oobeCountry()
+             << " : Updated OOBE Country = " << country;
+  if (!core_.client.setOobeCountry(country)) {
+    YUL_LOG(6) << messengerName << ": OOBE Country code is unchanged or empty. Do nothing";
+    return;
+  }
   if (core_.profile->channelsState == ChannelsState::BlockedByPolicy) {
     YUL_LOG(6) << messengerName << ": Channels are blocked by policy. Do nothing";
     return;

@@ -69,7 +69,9 @@ Resync::~Resync() {
 // When.
 
 void Resync::onSetupStateChanged(kmx::data::SyncState::type state) {
-  if (state == kmx::data::SyncState::Success) resync(true);
+  if (state != kmx::data::SyncState::Success) return;
+  nextResyncTime_ = {};
+  resync(false);
 }
 
 void Resync::retryLater() { nextResyncTime_ = Clock::now() + owner_.options.resyncRetryDelay; }
