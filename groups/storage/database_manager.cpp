@@ -245,6 +245,8 @@ bool DatabaseManager::listFormerGroupMembers(std::uint32_t groupId,
     const auto time =
         record.text() ? utils::toNumberOr<std::uint64_t>(*record.text(), 0) : std::uint64_t{0};
     members.push_back({getContactURI(groupId, pin), time});
+    YUL_LOG(7) << managerName << "::listInactiveGroupContacts: pin=" << pin
+               << " timestamp=" << time;
   }
   YUL_LOG(6) << managerName << "::listInactiveGroupContacts: found " << members.size()
              << " former members";

@@ -114,7 +114,7 @@ bool ChatStateChanges::handleClearConversationRequest(const std::string& convers
                                                       std::uint64_t before) {
   constexpr utils::LogPrefix at{logName, "::handleClearConversationRequest: "};
   auto conversation = core_.conversations.getConversation(conversationUri);
-  if (!conversation) return at.fail("Cannot find conversation");
+  if (!conversation) return at.fail(" Cannot find conversation");
   const auto group = core_.conversations.getGroup(*conversation, at);
   // Only what has a place can be hidden.
   if (!group || !core_.db.sortUnsortedChatMessages(conversation->id()) ||

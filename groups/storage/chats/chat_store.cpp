@@ -162,7 +162,9 @@ std::optional<ChatRecord> ChatStore::getLatestChatRecord(std::uint32_t convId,
                                                          std::uint64_t until) {
   return orElse(std::optional<ChatRecord>(), Failure(own(3), "::getLatestChatRecord: "), [&] {
     Query row(db_, selectChats + " and Hidden = 0 and Time <= @until order by Time desc limit 1");
-    return firstRow(row.bind("@convId", convId).bind("@until", until), readChat);
+    auto latest = firstRow(row.bind("@convId", convId).bind("@until", until), readChat);
+    if (!latest) logNoRecord("::getLatestChatRecord: ", convId);
+    return latest;
   });
 }
 

@@ -60,7 +60,10 @@ bool ConversationStore::hasConversationUniqueLabel(const std::string& label) {
 }
 
 bool ConversationStore::hasConversation(std::uint32_t groupId, const std::string& name) {
-  return getConversationData(groupId, name).has_value();
+  if (getConversationData(groupId, name)) return true;
+  YUL_LOG(7) << logName << "::hasConversationUniqueLabel: Cannot find row with groupId=" << groupId
+             << " and convName=" << name;
+  return false;
 }
 
 std::string ConversationStore::getConversationUniqueLabel(std::uint32_t groupId,
@@ -205,6 +208,7 @@ void ConversationStore::prv_deleteConversations(std::uint32_t groupId) {
 
 bool ConversationStore::deleteConversations(std::uint32_t groupId,
                                             const std::optional<std::string>& name) {
+  YUL_LOG(6) << logName << "::deleteConversations: ";
   return succeeds(Failure(own(3), "::deleteConversations: "), [&] {
     if (!name) return prv_deleteConversations(groupId);
     Query(db_, "delete from Conversations where GroupId = @groupId and Name = @name")

@@ -154,7 +154,9 @@ bool ContactStore::prv_exists(std::int64_t registrationId) {
 }
 
 bool ContactStore::GroupsContactExists(std::int64_t registrationId) {
-  return orElse(false, Failure(2, "::GroupsContactExists: "),
+  return orElse(false,
+                Failure(3, "::kgxContactExists: failed to get contact count for RegistrationId=",
+                        registrationId, ": "),
                 [&] { return prv_exists(registrationId); });
 }
 

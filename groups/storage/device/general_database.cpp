@@ -42,13 +42,13 @@ void GeneralDatabase::readSettings() {
     int key;
     std::string value;
     rows >> key >> value;
-    const auto log = [&](const char* name, const auto& before) {
-      YUL_LOG(5) << logName << ": " << name << " (key=" << key << "): " << before << " -> "
-                 << value;
+    const auto log = [&](const char* name, const auto& before, int level = 5) {
+      YUL_LOG(level) << logName << ": " << name << " (key=" << key << "): " << before << " -> "
+                     << value;
     };
     switch (key) {
       case RegistrationId:
-        log("registration id", profile_.registrationId);
+        log("registration id", profile_.registrationId, 6);
         profile_.registrationId =
             static_cast<std::int64_t>(utils::toNumberOr<std::uint64_t>(value, 0));
         break;
@@ -148,7 +148,9 @@ bool GeneralDatabase::getSpecialRecord(const std::string& key, std::string& valu
   return orElse(false, Failure(7, "::getSpecialRecord: Cannot get special record ", key, ": "),
                 [&] {
                   Query row(db_, "select Value from SpecialRecords where Key = @key");
-                  if (!row.bind("@key", key).next()) return false;
+                  if (!row.bind("@key", key).next()) {
+                    throw yul::db::db_error("SpecialRecord " + key + " not found");
+                  }
                   row >> yul::db::blob(value);
                   return true;
                 });

@@ -166,6 +166,10 @@ bool InvitationDatabase::addGroupInvitation(GroupInvitation& invitation) {
 
 bool InvitationDatabase::updateGroupInvitation(const GroupInvitation& invitation) {
   YUL_LOG(6) << logName << "::updateGroupInvitation: rowId=" << invitation.rowId;
+  if (invitation.variantId) {
+    YUL_LOG(7) << logName << "::updateGroupInvitation: rowId=" << invitation.rowId
+               << " invId=" << invitation.variantId << " originalInvId=" << invitation.invitationId;
+  }
   return succeeds(Failure(2, "::updateGroupInvitation: "), [&] {
     yul::db::Update update(db_, "GroupInvitations");
     write(update.where("InvitationRowId", invitation.rowId), invitation);
@@ -220,6 +224,7 @@ void InvitationDatabase::prv_list(std::vector<Invitation>& invitations, bool rem
   });
   if (anyExpired) {
     YUL_LOG(7) << logName << operation << "Cleaning up expired invitations.";
+    YUL_LOG(6) << logName << "::prv_deleteExpiredGroupInvitations: timestamp=" << now;
     Query(db_, "delete from GroupInvitations where TimeToLive + TimeStamp < @now")
         .bind("@now", now)
         .run();
@@ -307,6 +312,9 @@ std::optional<GroupInvitationSent> InvitationDatabase::getGroupSentInvitation(
 
 std::optional<GroupInvitationSent> InvitationDatabase::getVariantGroupInvitationSent(
     std::uint16_t originalId, const std::string& inviteeUri) {
+  YUL_LOG(6) << logName << "::prv_getVariantGroupInvitationData: retrieving Variant group "
+             << "invitation with original invitationId:" << originalId
+             << ", inviteeUri:" << inviteeUri;
   return orElse(
       std::optional<GroupInvitationSent>(), Failure(2, "::getVariantGroupInvitationSent: "), [&] {
         Query row(db_, selectInvitations + " where IsForRestore = @id and Invitee = @invitee");

@@ -91,7 +91,9 @@ bool DatabaseManager::hasGroupCalendarNotifications(std::uint32_t groupId) {
 bool DatabaseManager::prv_hasNotificationsOf(std::uint32_t groupId, const char* operation,
                                              const char* type) {
   const auto elements = KeyPattern::startingWith(std::string(groupScheme) + type);
-  return orElse(false, Failure(6, operation, "Cannot get Notification for groupId=", groupId, ": "),
+  return orElse(false,
+                Failure(6, operation, "Cannot get Notification for groupId=", groupId,
+                        " using prefix ", elements.start, ": "),
                 [&] { return prv_hasNotifications(groupId, elements); });
 }
 

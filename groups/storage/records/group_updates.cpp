@@ -26,10 +26,13 @@ std::uint64_t DatabaseManager::prv_parseUpdates(std::uint32_t groupId, const Rec
                                                 Updates& items) {
   std::uint64_t oldest = 0;
   for (const auto& record : records) {
-    auto item = record.bytes()
-                    ? data::GroupUpdateItem::fromByteVector(groupId, callbacks_.contactNameFromPin,
-                                                            *record.bytes(), record.key)
-                    : std::nullopt;
+    if (!record.bytes()) {
+      YUL_LOG(2) << managerName << "::prv_parseUpdates: doesn't contain byteArray, record type: "
+                 << std::uint32_t{record.type()};
+      continue;
+    }
+    auto item = data::GroupUpdateItem::fromByteVector(groupId, callbacks_.contactNameFromPin,
+                                                      *record.bytes(), record.key);
     if (!item) {
       YUL_LOG(2) << managerName << "::prv_parseUpdates: update " << record.key
                  << " couldn't be created from byte vector";
@@ -38,12 +41,14 @@ std::uint64_t DatabaseManager::prv_parseUpdates(std::uint32_t groupId, const Rec
     items.push_back(std::move(*item));
     oldest = oldest ? std::min(oldest, record.time) : record.time;
   }
+  YUL_LOG(7) << managerName << "::prv_parseUpdates: finished. Oldest timestamp: " << oldest;
   return oldest;
 }
 
 std::optional<std::uint64_t> DatabaseManager::getGroupUpdates(std::uint32_t groupId,
                                                               const Range& range, Updates& items) {
   using Answer = std::optional<std::uint64_t>;
+  if (range.limit) YUL_LOG(6) << managerName << "::getGroupUpdates: maxSize=" << *range.limit;
   return orElse(Answer(), Failure(2, "::getGroupUpdates: "), [&]() -> Answer {
     if (groupId) {
       Records records;

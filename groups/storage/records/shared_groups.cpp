@@ -25,10 +25,11 @@ data::Group readGroup(Query& row, AccessInterface& db) {
                      availability);
 }
 
-std::optional<data::Group> readFirst(Query& row, AccessInterface& db) {
+std::optional<data::Group> readFirst(Query& row, AccessInterface& db,
+                                     const char* operation = "::readGroup") {
   if (!row.next()) return {};
   auto group = readGroup(row, db);
-  YUL_LOG(6) << logName << "::readGroup: found " << group;
+  YUL_LOG(6) << logName << operation << ": found " << group;
   return group;
 }
 
@@ -89,7 +90,7 @@ std::optional<data::Group> SharedDatabase::readGroupByServerId(const std::string
                            " where T.Name = @table and R.Value = @serverId limit 1)");
         row.bind("@key", keys::serverGroupId).bind("@table", tables::server);
         row.bind("@serverId", yul::db::Bytes{Record::encodeText(serverGroupId)});
-        auto group = readFirst(row, *this);
+        auto group = readFirst(row, *this, "::readGroupByServerId");
         if (!group) {
           YUL_LOG(5) << logName << "::readGroupByServerId: No group found by id=" << serverGroupId;
         }

@@ -45,9 +45,14 @@ void SharedDatabase::markNotificationsSeen(std::uint32_t groupId, const std::str
 
 bool SharedDatabase::prv_hasNotifications(std::optional<std::uint32_t> groupId,
                                           const KeyPattern& keys, bool withSeen) {
+  YUL_LOG(6) << logName
+             << "::hasNotifications: Finding notifications: group=" << groupId.value_or(-1)
+             << " key match=" << keys.start << (keys.end ? '%' + *keys.end : "");
   Query row(db_, Sql("select 1 from KGXRecords") + where(groupId, keys) + " and (@withSeen or " +
                      unread_mark::seen + " != 1) limit 1");
-  return bind(row.bind("@withSeen", withSeen), groupId, keys).next();
+  if (bind(row.bind("@withSeen", withSeen), groupId, keys).next()) return true;
+  YUL_LOG(6) << logName << "::hasNotifications: cannot find notifications";
+  return false;
 }
 
 std::int64_t SharedDatabase::prv_deleteNotifications(std::uint32_t groupId,

@@ -285,7 +285,7 @@ bool SharedDatabase::deleteFormerGroupMember(std::uint32_t groupId, const Pin& p
 std::uint64_t SharedDatabase::getSelfJoinTimeForGroup(std::uint32_t groupId) {
   auto record = getRecord(groupId, tables::joinTime, profile_.pin.text());
   if (!record) {
-    YUL_LOG(2) << logName << ": Unable to find our own group join time";
+    YUL_LOG(2) << logName << "::getSelfJoinTimeForGroup: Unable to find our own group join time";
     return 0;
   }
   // The clock was ahead then, and nothing that happens would count as news until that time.

@@ -261,6 +261,7 @@ bool SharedDatabase::deleteGroupTable(std::uint32_t groupId, Table table) {
 }
 
 void SharedDatabase::prv_deleteGroup(std::uint32_t groupId) {
+  YUL_LOG(6) << logName << "::deleteGroup: groupId=" << groupId;
   for (const Sql sql : {Sql("delete from KGXRecords where GroupId = @id"),
                         Sql("delete from KGXTableIndex where GroupId = @id"),
                         Sql("delete from Groups where Id = @id")}) {
@@ -277,7 +278,10 @@ bool SharedDatabase::hasRecord(std::uint32_t groupId, Table table, const std::st
               "select 1 from KGXRecords "
               "where GroupId = @groupId and TableId = @tableId and Key = @key");
     row.bind("@groupId", groupId).bind("@tableId", prv_tableId(groupId, table)).bind("@key", key);
-    return row.next();
+    if (row.next()) return true;
+    YUL_LOG(7) << logName << "::hasRecord: Cannot find record with groupId=" << groupId
+               << " tableId=" << table << " and key=" << escape(key);
+    return false;
   });
 }
 
@@ -366,7 +370,15 @@ std::optional<Record> SharedDatabase::getLatestTaskItemRecord(std::uint32_t grou
   return orElse(std::optional<Record>(),
                 Failure(2, "::getLatestTaskItemRecord: Cannot load latest task item for group=",
                         groupId, ": "),
-                [&] { return prv_getLatestRecord(groupId, table); });
+                [&] {
+                  auto record = prv_getLatestRecord(groupId, table);
+                  if (!record) {
+                    YUL_LOG(7) << logName
+                               << "::getLatestTaskItem: Cannot find record with groupId=" << groupId
+                               << " tableId=" << table;
+                  }
+                  return record;
+                });
 }
 
 yul::pin::Pin SharedDatabase::findRecordCreatorPin(std::uint32_t groupId, Table table,
