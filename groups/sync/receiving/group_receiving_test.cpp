@@ -212,7 +212,9 @@ TEST_P(Receiving, AGroupHasABoundedNumberOfMembersConversationsAndLists) {
     const std::string list = tables::lists + std::to_string(i);
     datums.push_back(i % 2 ? Datum(CreateTableMessage{list, 1}) : change(list, "1", 1, "no item"));
   }
+  datums.push_back(CreateTableMessage{"one more", 1});
   tell(ann, bob, datums);
+  EXPECT_FALSE(bob->db.tableExists(groupId, "one more"));
   EXPECT_EQ(bob->db.getTableSize(groupId, tables::groupMembers), 100u);
   EXPECT_EQ(bob->db.countConversationsInGroup(groupId), 200u);
   database::SharedDatabase::TableNames lists;

@@ -146,6 +146,10 @@ void GroupSyncReceiver::prv_handleNonMember(const PendingMessage& entry) {
 }
 
 std::uint32_t GroupSyncReceiver::createTable(std::uint32_t groupId, const std::string& table) {
+  if (!newTables_.take(std::to_string(groupId))) {
+    YUL_LOG(3) << logName << "::createTable: too many new tables in groupId=" << groupId;
+    return 0;
+  }
   if (table.starts_with(tables::lists)) {
     database::SharedDatabase::TableNames lists;
     core_.db.findTablesLike(groupId, tables::lists, lists);

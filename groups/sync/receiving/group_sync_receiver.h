@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "groups/common/quota.h"
 #include "groups/forward.h"
 
 namespace kgx::msg::kgxd {
@@ -77,6 +78,7 @@ class GroupSyncReceiver {
   const Neighbours core_;
   std::list<PendingMessage> pending_;
   std::shared_ptr<yul::io::TimerTask> nextBatch_;
+  utils::Quota newTables_{500, std::chrono::hours(1)};  // of a group; a newcomer gets all at once
 
  public:
   const Options options;
