@@ -63,7 +63,7 @@ void ImageHelper::makeAvatarPicture(const path& source, const path& destination,
                                     bool isFromMember) const {
   YUL_LOG(5) << logName << "::makeAvatarPicture";
   kmx::img::PictureRules rules{341, 341, options.maxAvatarSize, {80, 65, 50, 35, 10, 5}};
-  if (isFromMember) rules.maxSourcePixels = 1 << 22;  // no photo of more has room in a message
+  if (isFromMember) rules.maxSourcePixels = 1 << 20;  // programs send a tenth of that
   prv_resize(source, destination, rules);
 }
 

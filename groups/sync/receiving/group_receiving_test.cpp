@@ -198,6 +198,17 @@ TEST_P(Receiving, WhatIsAskedForAgainAndAgainIsAnsweredAFewTimes) {
   }
   tell(ann, bob, datums);
   EXPECT_THAT(bob.sent, testing::SizeIs(testing::AllOf(testing::Gt(2), testing::Le(12))));
+
+  // What is new of the server goes to all members.
+  bob.sent.clear();
+  datums.clear();
+  for (std::uint64_t time = 1; time < 40; time += 2) {
+    datums.push_back(change(tables::server, std::to_string(time), time, "x"));
+    datums.push_back(change(tables::server, keys::serverGroupId, time, "77"));
+    datums.push_back(change(tables::server, keys::serverGroupId, time + 1, nullptr));
+  }
+  tell(ann, bob, datums);
+  EXPECT_THAT(bob.sent, testing::SizeIs(testing::AllOf(testing::Gt(0), testing::Le(3))));
 }
 
 TEST_P(Receiving, AGroupHasABoundedNumberOfMembersConversationsAndLists) {

@@ -220,6 +220,10 @@ void MemberInfoRecords::prv_greetNamed(const ReceivedRecord& in, const Pin& memb
 }
 
 void MemberInfoRecords::prv_handleAvatar(const ReceivedRecord& in, const Pin& member) {
+  if (in.operation != Deleted && !avatars_.take(std::to_string(in.groupId))) {
+    YUL_LOG(3) << logName << handling << "too many pictures of members";
+    return;
+  }
   auto& updates = *core_.contacts.incoming;
   const auto file =
       utils::paths::getAvatarPath(owner_.options.photosDirectory, member.text(), false);

@@ -169,7 +169,11 @@ bool MembershipRecords::handleStatusMessageMessage(const ReceivedRecord& in) {
 // With the server's id of the group, the user can be entered in its backup.
 bool MembershipRecords::handleServerMessage(const ReceivedRecord& in) {
   constexpr char operation[] = "::prv_handleServerMessage: ";
-  if (in.operation != Created) return true;
+  // It is told to all, and who deletes it can create it again.
+  if (in.operation != Created || in.record.key != keys::serverGroupId ||
+      !announcements_.take(std::to_string(in.groupId))) {
+    return true;
+  }
   const auto group = core_.db.readGroup(in.groupId);
   if (!group) {
     YUL_LOG(2) << logName << operation << "Cannot find group " << in.groupId;
