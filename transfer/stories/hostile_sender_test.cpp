@@ -197,6 +197,7 @@ TEST_F(HostileSender, APictureThatAStrangerPointsToWaitsForTheUser) {
       pictureFails(bob, id, "LocalCancel");
       EXPECT_EQ(server.calls("GET /elsewhere").size(), *picture->messageId / 2u);
     } else {
+      if (picture->fileData) bob.restart();  // it goes on waiting
       ask(bob, "pictureAcceptSend", id);
       EXPECT_EQ(bytesOf(bob.seesIn("picture", R"({"id":"$","status":"Idle","success":true})",
                                    id)["largestPicturePath"]),

@@ -234,7 +234,12 @@ void FileTransfer::abortUnfinished(MasterDb& db, AbortReason::type reason) {
   succeeds(className, text, [&] {
     Query(db,
           "update FileTransfers set State = @aborted, AbortReason = @reason"
-          " where State not in (@aborted, @done)")
+          " where State not in (@aborted, @done)"
+          " and not (State = @offered and Incoming and CloudUrl not null"
+          " and (FileTransferId in (select SmallFileTransferId from PictureTransfers)"
+          " or FileTransferId in (select LargeFileTransferId from PictureTransfers"
+          " where LargeFileTransferId is not null)))")
+        .bind("@offered", State::Offered)
         .bind("@aborted", State::Aborted)
         .bind("@reason", reason)
         .bind("@done", State::Done)
