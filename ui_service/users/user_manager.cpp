@@ -93,9 +93,7 @@ User UserManager::prv_findOrCreate(const data::Pin& pin, std::optional<std::int6
 
 void UserManager::prv_update(User& user, const GetOptions& options) {
   auto& db = core_.db;
-  User::Fields fields{.clientVersion = options.clientVersion};
-  if (!user.isContact() || !options.keepContactDisplayName)
-    fields.displayName = options.displayName;
+  User::Fields fields{.displayName = options.displayName, .clientVersion = options.clientVersion};
   if (!fields.clientVersion && user.isNew) fields.clientVersion = assumedClientVersion;
   auto capabilities = options.capabilities;
   if (!capabilities && !user.capabilities) capabilities = assumedCapabilities;

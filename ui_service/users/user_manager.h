@@ -34,7 +34,6 @@ struct GetUserOptions {
   bool movesAccount = false;  // to the PIN; only the user may say so, of somebody else
   std::optional<std::string> displayName = {};
   std::optional<std::string> feedId = {};  // for the update that a new name makes
-  bool keepContactDisplayName = false;
   std::optional<std::uint32_t> capabilities = {};
   bool sameOrganisation = false;
   std::optional<std::uint32_t> clientVersion = {};
