@@ -1,5 +1,6 @@
 #include "messaging/hvx_messenger/hvx_messenger.h"
 
+#include "messaging/conversations/chats/conferences.h"
 #include "messaging/conversations/removal/message_recall.h"
 #include "messaging/conversations/texts/receipts.h"
 #include "messaging/hvx_messenger/account/account_setup.h"
@@ -117,7 +118,8 @@ void HvxMessenger::onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
       << *this << ": Received " << info;
   yul::guarded(*this, [&] {
     if (core_.transfers.exchange->processDeliveryInfo(info) ||
-        core_.conversations.recall->applyDeliveryInfo(info)) {
+        core_.conversations.recall->applyDeliveryInfo(info) ||
+        core_.conversations.conferences->applyDeliveryInfo(info)) {
       return;
     }
     core_.conversations.receipts->applyDeliveryInfo(info);

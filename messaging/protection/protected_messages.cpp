@@ -6,6 +6,7 @@
 #include "messaging/protection/chat_protection.h"
 #include "messaging/protection/pending_messages.h"
 #include "messaging/protection/protection_policy.h"
+#include "protocol/chats/conference_messages.h"
 #include "protocol/protection/protected_message.h"
 #include "runtime/log/log.h"
 #include "runtime/text/printed.h"
@@ -123,9 +124,16 @@ void ProtectedMessages::receiveProtectedMessage(const EnvelopeIn& envelope,
 
   auto& keys = core_.db.keyStore();
   try {
-    const auto [keyName, signingKeyName, prefix] = prv_cipherOf(message, from);
-    if (!keys.verify(message.signature->sValue, message.signature->rValue, prefix, message.payload,
-                     signingKeyName)) {
+    const auto cipher = prv_cipherOf(message, from);
+    if (!cipher) return;
+    const auto& [keyName, signingKeyName, prefix] = *cipher;
+    const auto isSignedWith = [&](const std::string& name) {
+      return keys.verify(message.signature->sValue, message.signature->rValue, cipher->prefix,
+                         message.payload, name);
+    };
+    const auto ownKeyName = from.signingKeyName();
+    if (!isSignedWith(signingKeyName) &&
+        (signingKeyName == ownKeyName || !isSignedWith(ownKeyName))) {
       return refuse(Reason::SignatureFailed,
                     printed("Invalid signature for ProtectedMessage from ", from));
     }
@@ -148,28 +156,40 @@ void ProtectedMessages::receiveProtectedMessage(const EnvelopeIn& envelope,
   }
 }
 
-// A conference has a key of its own; two users share one for all their chats.
-ProtectedMessages::Cipher ProtectedMessages::prv_cipherOf(const ProtectedMessage& message,
-                                                          const data::User& from) const {
+// A conference has a key of its own; two users share one for all their chats. None when the sender
+// was told that the user isn't in the conference.
+std::optional<ProtectedMessages::Cipher> ProtectedMessages::prv_cipherOf(
+    const ProtectedMessage& message, const data::User& from) const {
   using namespace yul::crypto;
   const std::uint32_t counter = message.counter;
   if (!message.keyId) {
-    return {from.sharedKeyName(), from.signingKeyName(),
-            makeUserPrefix(*from.pin, core_.profile.pin(), 1, message.nonce, counter,
-                           PrefixFlags::Both)};
+    return Cipher{from.sharedKeyName(), from.signingKeyName(),
+                  makeUserPrefix(*from.pin, core_.profile.pin(), 1, message.nonce, counter,
+                                 PrefixFlags::Both)};
   }
+  const auto leave = [&](const std::string& why) -> std::optional<Cipher> {
+    if (!from.protectionEnabled) throw not_delivered(why);
+    using yul::yul_im::ConfLeave;
+    YUL_LOG(4) << owner_ << ": " << why << "; responding with ConfLeave to " << from;
+    core_.sender.send(
+        ConfLeave(*message.keyId, yul::yul_im::ConfLeaveReason::UnknownConference, nullptr),
+        from.address(),
+        {.protection = hvx::ProtectionContext{.keyName = from.sharedKeyName(), .counter = 0}});
+    return std::nullopt;
+  };
   try {
     const auto conference = Conversation::loadByExternalId(core_.db, *message.keyId);
     if (!conference.has(Conversation::Protected)) {
       throw not_delivered(
           printed("Received ProtectedMessage for ", conference, " that is not protected"));
     }
-    return {conference.keyName(), conference.signingKeyName(from),
-            makeUserIdPrefix(*from.pin, *message.keyId, message.nonce, counter, PrefixFlags::Both)};
+    return Cipher{
+        conference.keyName(), conference.signingKeyName(from),
+        makeUserIdPrefix(*from.pin, *message.keyId, message.nonce, counter, PrefixFlags::Both)};
   } catch (const Conversation::blocked&) {
-    throw not_delivered("Conversation externalId=" + *message.keyId + " is blocked");
+    return leave("Conversation externalId=" + *message.keyId + " is blocked");
   } catch (const data::not_found& error) {
-    throw not_delivered(error.what());
+    return leave(error.what());
   }
 }
 

@@ -447,6 +447,11 @@ class FromAStranger : public World {
       if (packet.size() + message.size() > size) break;
       packet += message;
     }
+    if (dice.onceIn(3)) {  // as one who is known, on another device
+      packet += '\0';
+      yul::yul_im::PacketInfo({}, 0, 0, 0, dice.oneOf(phones_)->registrationId, 0, {})
+          .write(packet);
+    }
     return packet;
   }
 
@@ -549,6 +554,7 @@ class FromAStranger : public World {
 
   static constexpr std::size_t size = 60000, limit = 50000;
   Vandal vandal_{dice, {}};
+  const std::vector<const Phone*> phones_{&ann, &bob, &dan};
   std::vector<std::string> samples_, known_;
   double longest_ = 0;
   unsigned lastId_ = 0;

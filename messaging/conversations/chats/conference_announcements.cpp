@@ -82,7 +82,10 @@ void Conferences::prv_sendConfInvite(Conversation& conversation, const Notes& no
     lists.appendParticipantList(added, invitation.participants, &newcomers);
     lists.appendParticipantList(changed, invitation.participants, &newcomers);
     lists.appendParticipantList(existing, invitation.participants);
-    if (!newcomers.empty()) core_.sender.send(invitation, newcomers);
+    if (!newcomers.empty()) {
+      const auto sent = core_.sender.send(invitation, newcomers);
+      if (sent) invited_[sent.id] = {conversation.id, std::move(newcomers)};
+    }
   }
 
   if (invitesAll || existing.empty()) return;
@@ -92,6 +95,22 @@ void Conferences::prv_sendConfInvite(Conversation& conversation, const Notes& no
       if (isActive(newcomer)) prv_sendConfJoin(conversation, newcomer.user, others);
     }
   }
+}
+
+bool Conferences::applyDeliveryInfo(const yul::hvx::DeliveryInfo& info) try {
+  const auto invited = invited_.extract(info.id);
+  if (!invited) return false;
+  if (info.status != yul::hvx::DeliveryInfo::Status::Error) return true;
+  auto conversation = Conversation::loadById(core_.db, invited.mapped().conversationId);
+  for (const auto& member : invited.mapped().members) {
+    if (!info.destinations.empty() && !std::ranges::count(info.destinations, member.pin)) continue;
+    participantLeft(knownUser(core_.db, data::Pin(member.pin)), conversation,
+                    yul::yul_im::ConfLeaveReason::None, data::now());
+  }
+  return true;
+} catch (const db_error& e) {
+  YUL_LOG(4) << owner_ << ": Can't show that an invitation has failed: " << e.what();
+  return true;
 }
 
 // Of an owner who still has the say.
@@ -121,7 +140,9 @@ void Conferences::prv_sendProtectedToEach(const ConfInvite& invitation, Conversa
                                       .externalId = conversation.externalId};
     const auto note = std::ranges::find(notes, participant.id, &data::TextMessage::participantId);
     if (note != notes.end()) protection.messageId = note->externalId;
-    core_.sender.send(invitation, participant.user.address(), {.protection = protection});
+    const auto to = participant.user.address();
+    const auto sent = core_.sender.send(invitation, to, {.protection = protection});
+    if (sent) invited_[sent.id] = {conversation.id, {to}};
   }
 }
 

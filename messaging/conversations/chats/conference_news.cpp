@@ -23,8 +23,8 @@ namespace {
 
 constexpr auto active = Participant::State::Active;
 
-// In which the user hasn't written, and to which the same stranger has invited.
-constexpr std::int64_t maxUnansweredConferences = 20;
+// To which the same stranger has invited, and which the user hasn't opened since the last news.
+constexpr std::int64_t maxUnseenConferences = 20;
 
 constexpr std::size_t maxLeft = 100;
 
@@ -96,8 +96,8 @@ class Handling : public yul::Concern<ConversationManager> {
       entry = conversation->addParticipant(invitor, active);
     } else {
       if (!invitor.isContact() &&
-          Conversation::countUnanswered(core_.db, invitor) >= maxUnansweredConferences) {
-        throw hvx::not_delivered("The user hasn't answered in earlier conferences");
+          Conversation::countUnseen(core_.db, invitor) >= maxUnseenConferences) {
+        throw hvx::not_delivered("The user hasn't seen earlier conferences");
       }
       conversation = Conversation::createConference(core_.db, convId_, invitor, owner, entry);
     }
@@ -116,11 +116,9 @@ class Handling : public yul::Concern<ConversationManager> {
 
   // What a third one says of a key only counts if it is signed. The level and the words are those
   // of a failure.
-  void storeSigningKey(const data::User& user, const std::string& key, bool isNewcomer, int level,
+  void storeSigningKey(const data::User& user, const std::string& key, int level,
                        const char* failure) const try {
-    if (!key.empty() && envelope_.isProtected) {
-      conversation->storeSigningKey(user, key, isNewcomer);
-    }
+    if (!key.empty() && envelope_.isProtected) conversation->storeSigningKey(user, key);
   } catch (const yul::crypto::crypto_error& e) {
     YUL_LOG(level) << owner_ << failure << user << ": " << e.what() << "; ignoring";
   }
@@ -176,7 +174,7 @@ void applyInvitation(Handling& handling, const ConfInvite& invitation, const Ros
   }
   for (const auto& [user, info] : roster.members) {
     conference.addParticipant(*user, active);
-    handling.storeSigningKey(*user, info->signingKey, true, 5, ": Failed to add signing key for ");
+    handling.storeSigningKey(*user, info->signingKey, 5, ": Failed to add signing key for ");
   }
   if (!invitation.ownerPin && conference.has(Conversation::Restricted)) {
     conference.clearRestricted();
@@ -262,10 +260,11 @@ void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& jo
       handling.note(invitor.get(), MessageType::ConfUserJoined);
     }
     if (joiner) {
-      const auto entry = handling.conversation->addParticipant(*joiner, active);
-      handling.storeSigningKey(*joiner, join.protectionSigningKey.value_or(""), bool(entry), 2,
+      handling.storeSigningKey(*joiner, join.protectionSigningKey.value_or(""), 2,
                                ": Could not add ProtectionSigningKey to keyStore for ");
-      if (entry) handling.note(entry.get(), MessageType::ConfUserJoined);
+      if (const auto entry = handling.conversation->addParticipant(*joiner, active)) {
+        handling.note(entry.get(), MessageType::ConfUserJoined);
+      }
     }
     transaction.commit();
     handling.keepAndPublish();

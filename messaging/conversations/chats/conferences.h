@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -30,6 +31,10 @@ class TextMessage;
 class User;
 }  // namespace kmx::data
 
+namespace yul::hvx {
+struct DeliveryInfo;
+}
+
 namespace kmx::core {
 
 // Chats of several users. No server keeps their members: whoever invites somebody tells all others.
@@ -52,6 +57,8 @@ class Conferences : public yul::Concern<ConversationManager> {
                        data::Conversation& conversation);
   void participantLeft(const data::User& user, data::Conversation& conversation,
                        yul::yul_im::ConfLeaveReason::type reason, std::int64_t time);
+  // Whether the report was on an invitation. Whom that doesn't reach isn't in the conference.
+  bool applyDeliveryInfo(const yul::hvx::DeliveryInfo& info);
   // Whoever hasn't heard of it may still speak of the user as a member.
   void rememberLeft(const std::string& externalId);
   // Tells members that this user isn't in their conference.
@@ -99,7 +106,12 @@ class Conferences : public yul::Concern<ConversationManager> {
   void prv_takeAnswer(data::Conversation& conversation, const data::User& invitee, bool allow,
                       std::int64_t time);
 
-  std::deque<std::string> left_;  // external ids, the latest of this run
+  struct Invited {
+    std::int64_t conversationId;
+    std::vector<yul::yul_im::RecipientAddress> members;
+  };
+  std::map<std::uint32_t, Invited> invited_;  // by the packets on their way to the relay
+  std::deque<std::string> left_;              // external ids, the latest of this run
 };
 
 }  // namespace kmx::core

@@ -119,6 +119,53 @@ TEST_F(Conferring, WhoIsInvitedAtTheSameMomentHearsOfTheOtherByTheFirstText) {
   EXPECT_EQ(chatOf(gets(dan, "I am")), atDan);
 }
 
+TEST_F(Conferring, WhomATextNamesComesInOnlyAsAnotherAndWhileThereIsRoom) {
+  ann.options.settings.core["database.master.config.maxParticipants"] = "4";
+  startAsContacts({ann, bob, cat});
+  startConference();
+  const auto writes = [&](int id, const std::string& others) {
+    auto text = wireText(id, "hi", externalIdOf(bob, atBob));
+    text.participants = cat.pin + ":Cat," + others;
+    inject(ann, text, bob);
+    gets(ann, "hi");
+  };
+  const Texts before = members(ann);
+  writes(101, "2c000009:Cat,");  // the phone that she had before
+  EXPECT_EQ(members(ann), before);
+  writes(102, "2e000005:Eve,2e000006:Fay,");
+  EXPECT_EQ(members(ann).size(), 4u);
+}
+
+TEST_F(Conferring, WhomAnInvitationDoesntReachIsShownAsGone) {
+  startAsContacts({ann, bob});
+  treat(Type::ConfInvite, {server::Fate::Refuse, 1});
+  ann.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", atAnn,
+          bob.pin);
+  notes(ann, "ConfUserLeft", bob);
+  server.behave();
+  invite(ann, atAnn, bob);
+  atBob = joins(bob);
+  write(ann, atAnn, "here you are");
+  gets(bob, "here you are");
+}
+
+TEST_F(Conferring, AStrangerMayInviteAgainOnceTheUserHasLooked) {
+  startAsContacts({ann});
+  int count = 0;
+  const auto invitesMore = [&](int times) {
+    while (times--) {
+      inject(ann,
+             ConfInvite("K" + std::to_string(++count), "", {}, {}, {}, {}, {}, {}, {}, nullptr),
+             dan);
+    }
+    return ann.list("conversation").size();
+  };
+  EXPECT_EQ(invitesMore(21), 20u);
+  ann.say(R"({"messageStatus":{"conversationUri":"$","id":"1","status":"Read"}})",
+          ann.list("conversation").at(0)["conversationUri"]);
+  EXPECT_EQ(invitesMore(2), 21u);
+}
+
 TEST_F(Conferring, WhoHasLeftIsNotBroughtBackByWhoDidntKnow) {
   startAsContacts({ann, bob, cat, dan});
   startConference();

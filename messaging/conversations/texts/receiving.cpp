@@ -1,5 +1,6 @@
 #include "messaging/conversations/texts/receiving.h"
 
+#include <algorithm>
 #include <list>
 
 #include "messaging/conversations/chats/conferences.h"
@@ -292,21 +293,33 @@ bool Arrival::prv_enterContactChat() try {
 }
 
 // When two members invite somebody at the same moment, neither newcomer hears of the other, except
-// by the texts of all others. Who has left has an entry. Later such a list may rather name a device
-// that its owner has replaced. A protected conference needs their keys too, which no text brings.
+// by the texts of all others. Who has left has an entry. Somebody with the name of another, or who
+// is named later, may rather be a device that its owner has replaced. A protected conference needs
+// their keys too, which no text brings.
 void Arrival::prv_admitMembers() {
-  std::vector<RecipientAddress> known;
+  std::vector<RecipientAddress> active;
   if (members_.empty() || conversation_->has(Conversation::Protected) ||
       data::now() - conversation_->timestamp > newcomerSeconds ||
-      !Participant::loadAddresses(core_.db, conversation_->id, known)) {
+      !Participant::loadAddresses(core_.db, conversation_->id, active)) {
     return;
   }
-  for (const auto& address : known) members_.erase(address.pin);
+  for (const auto& address : active) members_.erase(address.pin);
+  std::vector<Participant> entries;
+  if (members_.empty() || !Participant::loadByConversation(core_.db, conversation_->id, entries)) {
+    return;
+  }
+  std::erase_if(members_, [&](const auto& named) {
+    return std::ranges::any_of(entries, [&](const Participant& entry) {
+      const auto& user = entry.user;
+      return user.displayName == named.second.displayName || (user.pin && *user.pin == named.first);
+    });
+  });
+  const auto taken = entries.size() + 1;  // one is the local user's
+  const auto most = std::max<std::size_t>(core_.db.config().maxParticipants, taken) - taken;
   for (const auto& [pin, said] : members_) {
-    if (notes_.size() == maxNewcomers) break;
-    auto& user =
+    if (notes_.size() == std::min(most, maxNewcomers)) break;
+    const auto& user =
         newcomers_.emplace_back(core_.users, owner_.participants->introduced(data::Pin(pin), said));
-    if (findParticipant(core_.db, *conversation_, *user)) continue;
     const auto entry = conversation_->addParticipant(*user, Participant::State::Active);
     notes_.emplace_back(core_.db, *conversation_, entry.get(), MessageType::ConfUserJoined,
                         data::TextMessage::NewFields{.timestamp = envelope_.timestamp});

@@ -26,6 +26,8 @@ std::int32_t platformOf(const data::Profile& profile) {
   return static_cast<std::int32_t>(profile.platformVersion());
 }
 
+constexpr std::size_t maxMessagesWithQuestion = 4;  // in the packet that asks for presence
+
 }  // namespace
 
 std::unique_ptr<PluginInfo> pluginInfoOf(const ProfileApp& app, std::optional<std::string> ppid,
@@ -210,7 +212,8 @@ void ProfileBroadcast::receiveServiceRequest(const EnvelopeIn& envelope,
     return;
   }
   if (code == Code::PresenceRequest) {
-    prv_sendPresence(from);
+    // Whoever asks needs one answer, which is two packets.
+    if (envelope.messages <= maxMessagesWithQuestion) prv_sendPresence(from);
   } else if (code != Code::PasswordRequest) {
     YUL_LOG(3) << owner_ << ": Can't process ServiceRequest from " << from
                << "; requestCode=" << code << " not supported";

@@ -155,6 +155,26 @@ TEST_F(ProtectedChat, AMemberWhoCantReadGetsNewKeysAndOneOnAnotherPinLeaves) {
   EXPECT_EQ(note["senderUri"], userOf(ann, cat));
 }
 
+TEST_F(ProtectedChat, WhoHasLostAConferenceIsShownToHaveLeftItOnceThereAreKeys) {
+  startProtected(*this, {ann, bob, cat}, automaticClient);
+  const auto conference = startProtectedConference();
+  setUpAnew(bob, {ann, cat});
+  ann.forget();
+  exchangeEnds(ann, offerKeys(ann, bob, ""), "Success");
+  reaches(ann, write(ann, conference, "anybody?"), "Delivered");
+  const auto note = ann.seesIn("message", R"({"type":"ConfUserLeft"})");
+  EXPECT_EQ(note["senderUri"], userOf(ann, bob));
+  gets(cat, "anybody?");
+
+  // Cat, who hasn't noticed, hears of his new keys when he comes back.
+  ann.say(R"({"inviteToConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", conference,
+          bob.pin);
+  const auto bobs = chatOf(bob.seesIn("message", R"({"type":"ConfWeJoined"})"));
+  const auto id = write(bob, bobs, "back again");
+  for (Phone* phone : {&ann, &cat}) gets(*phone, "back again");
+  reaches(bob, id, "Delivered");
+}
+
 TEST_F(ProtectedChat, WhatTheRelayHasChangedIsRejectedAndNeverStored) {
   startProtected(*this, {ann, bob, cat, dan});
   const auto chat = startChat(ann, bob);

@@ -238,13 +238,12 @@ std::int64_t Conversation::idByUri(MasterDb& db, const ConversationUri& uri) {
   return id;
 }
 
-std::int64_t Conversation::countUnanswered(MasterDb& db, const User& invitor) {
+std::int64_t Conversation::countUnseen(MasterDb& db, const User& invitor) {
   return Query(db,
                "select count(*) from Participants P join Conversations C"
                " on C.InvitorId = P.ParticipantId and C.Flags & 4 where P.UserId = @userId"
-               " and not exists (select 1 from Participants L join TextMessages T"
-               " on T.ParticipantId = L.ParticipantId"
-               " where L.UserId = 0 and L.ConversationId = C.ConversationId)")
+               " and exists (select 1 from TextMessages T"
+               " where T.ConversationId = C.ConversationId and T.Flags & 1 and T.State != 5)")
       .bind("@userId", invitor.id)
       .value<std::int64_t>();
 }
@@ -479,16 +478,14 @@ std::string Conversation::signingKeyName(const User& member) const {
   return !member.protectionEnabled && findKey(*db_, here) ? here : member.signingKeyName();
 }
 
-void Conversation::storeSigningKey(const User& member, const std::string& key,
-                                   bool isNewcomer) const {
+void Conversation::storeSigningKey(const User& member, const std::string& key) const {
   if (member.protectionEnabled || member.id == 0) return;
   auto& keys = db_->keyStore();
   const auto known = findKey(*db_, member.signingKeyName());
   if (!known) {
     keys.store(member.signingKeyName(), key);
-  } else if (isNewcomer) {
-    const auto here = prv_memberKeyName(member.id);
-    key == *known ? keys.remove(here) : keys.store(here, key);
+  } else if (key != *known) {
+    keys.store(prv_memberKeyName(member.id), key);
   }
 }
 

@@ -119,8 +119,8 @@ class Conversation {
   static bool loadForBackup(MasterDb& db, std::vector<BackupEntry>& entries);
 
   static bool exists(MasterDb& db);  // any
-  // Conferences to which a user has invited, and in which the local user hasn't written.
-  static std::int64_t countUnanswered(MasterDb& db, const User& invitor);
+  // Conferences to which a user has invited, and in which something is unread.
+  static std::int64_t countUnseen(MasterDb& db, const User& invitor);
   static std::int64_t idByUri(MasterDb& db, const ConversationUri& uri);
   static bool isPrivate(MasterDb& db, std::int64_t id);  // also when that can't be told
   static bool isPrivateExternalId(const std::string& externalId);
@@ -144,9 +144,10 @@ class Conversation {
   // With a key the chat takes it; a conference without one gets a new key.
   void setProtected(bool isProtected, const std::optional<std::string>& key = std::nullopt);
   std::uint32_t incrementProtectedCounter();
-  // Takes what somebody says of a member's key. One that is known stays; another counts only in
-  // this conference, and only of a newcomer. Throws yul::crypto::crypto_error.
-  void storeSigningKey(const User& member, const std::string& key, bool isNewcomer) const;
+  // Takes what somebody says of a member's key. One that is known stays, and another, as of a
+  // member who has come back with new ones, counts beside it in this conference only. Throws
+  // yul::crypto::crypto_error.
+  void storeSigningKey(const User& member, const std::string& key) const;
 
   static bool updatePrivate(MasterDb& db, PrivateUpdate& update);
   static bool setMuteExpiryTime(MasterDb& db, const ConversationUri& uri,
