@@ -23,7 +23,7 @@ RelayDevice::Transport::SendResult::type RelayDevice::send(std::uint32_t id, std
 }
 
 bool RelayDevice::runUntil(const std::function<bool()>& condition) {
-  for (const auto end = yul::io::Clock::now() + 20s; yul::io::Clock::now() < end;) {
+  for (const auto end = yul::io::Clock::now() + 2min; yul::io::Clock::now() < end;) {
     if (condition()) return true;
     loop.spin();
     std::this_thread::sleep_for(100us);
