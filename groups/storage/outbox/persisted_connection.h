@@ -40,7 +40,7 @@ class PersistedConnection {
 
   // Either is followed by resumeSending(), once all senders know.
   void setConnected(bool connected);
-  void enable() { enabled_ = true; }
+  void enable(bool enabled = true) { enabled_ = enabled; }
 
   void resumeSending();  // retries what is due
 

@@ -120,7 +120,7 @@ TEST(GroupSending, GivesUpAfterFiveTimes) {
 TEST(GroupSending, ReportsSettleAMessage) {
   Sender circle(false);
   auto& ann = circle.ann;
-  ann->kgxd.setConnected(false);
+  ann->kgxd.enable(false);
   circle.write("k");
   EXPECT_THAT(ann.sent, IsEmpty());
   circle.restartLater();
