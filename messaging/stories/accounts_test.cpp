@@ -1,3 +1,4 @@
+#include "protocol/account/device_switch.h"
 #include "protocol/account/registration.h"
 #include "protocol/chats/conference_messages.h"
 #include "protocol/contacts/contact_messages.h"
@@ -9,6 +10,7 @@ namespace {
 
 using namespace testing_support;
 using namespace yul::yul_im;
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 
 struct Accounts : ChatStory {
@@ -39,13 +41,17 @@ TEST_F(Accounts, NobodyBecomesSomebodyElseByNamingHisNumber) {
   const DeleteContactBlob end({}, {});
   const RegistrationInfo number("password", bob.registrationId, {});
   const auto text = wireText(1, "it's me", {});
+  const DeviceSwitchConfirm heard(dan.pin, bob.registrationId);
   const std::pair<const MessageTle*, server::Account> cases[] = {
-      {&end, stranger},  {&move, stranger},   {&status, stranger},
+      {&heard, dan},     {&end, stranger},    {&move, stranger}, {&status, stranger},
       {&text, stranger}, {&number, stranger}, {&number, contact}};
   for (const auto& [message, from] : cases) {
     inject(ann, *message, from);
     EXPECT_EQ(known(ann), before) << message->name();
   }
+  EXPECT_TRUE(std::ranges::none_of(server.packets(), [](const auto& packet) {
+    return server::carries(packet, Type::DeviceSwitchConfirmResponse);
+  }));
   talk(bob, ann);
   EXPECT_EQ(known(ann), before);
   EXPECT_THAT(contents(ann), ElementsAre("hello"));
@@ -72,11 +78,47 @@ TEST_F(Accounts, WhatAContactWritesFromANewPhoneWaitsUntilTheServiceKnowsIt) {
   ann.seesIn("user", R"({"pin":"2e000005"})");
 }
 
-TEST_F(Accounts, WhatWaitsIsHandledWhenTheServiceStaysSilent) {
+TEST_F(Accounts, WhatWaitsOutlastsASilentServiceForMinutesButNotForEver) {
+  ann.sleep(0s);
   startAsContacts({ann, bob});
   server.script(lookUp, {.status = 503}, server::Server::always);
-  send(wireText(1, "it's me", {}), {"2e000005", bob.registrationId});
-  EXPECT_THAT(awaitSent(ann, Type::ContactVerification).destinations, ElementsAre("2e000005"));
+  const server::Account moved{"2e000005", bob.registrationId};
+  send(wireText(1, "it's me", {}), moved);
+  ann.awaitLog("is on " + moved.pin);
+  for (int i = 0; i < 5; ++i) ann.sleep(1min), ann.settle();
+  const auto service = server.use<server::Messaging>();
+  auto& book = service->records.at(ann.registrationId).book;
+  book.put({moved.pin, moved.registrationId, "Bob"});
+  service->send(ann.pin, *book.delta());
+  gets(ann, "it's me");
+
+  send(wireText(2, "or me", {}), {"2f000006", bob.registrationId});
+  ann.awaitLog("is on 2f000006");
+  eventually("Ann to take him for a stranger", [&] {
+    ann.sleep(1min), ann.settle();
+    return ann.log().find("from unknown 2f000006") != std::string::npos;
+  });
+}
+
+TEST_F(Accounts, WhoBecameAContactBeforeHisNumberWasKnownIsOneContact) {
+  ann.setUp({bob, cat});
+  for (Phone* phone : {&bob, &cat}) phone->setUp();
+  ann.sql(
+      "insert into UserBlockedItems (UserId, Type) select UserId, 5 from Users where Pin like "
+      "'2c%';"
+      "delete from Contacts where UserId = (select UserId from Users where Pin like '2c%');"
+      "insert into Users (Pin, DisplayName) values ('2e000005', 'Bob'), ('2f000006', 'Cat');"
+      "insert into Contacts (UserId, CategoryId, EncryptedEncryptionKey)"
+      " select UserId, 1, x'6e6577' from Users where RegIdIdent is null and UserId != 0");
+  start({ann});
+  for (auto& [pin, id] :
+       {std::pair("2e000005", bob.registrationId), {"2f000006", cat.registrationId}}) {
+    server.findAccount(id)->pin = pin;
+    send(wireText(1, pin, {}), {pin, id});
+    gets(ann, pin);
+  }
+  EXPECT_THAT(known(ann), ElementsAre("Somebody 1002 2e000005", "Somebody 1003 2f000006"));
+  EXPECT_THAT(ann.sql("select distinct EncryptedEncryptionKey from Contacts"), ElementsAre("new"));
 }
 
 TEST_F(Accounts, TheUsersOwnNameIsHisOwn) {

@@ -1,3 +1,5 @@
+#include <atomic>
+
 #include "protocol/packet.h"
 #include "testing/account_story.h"
 
@@ -256,6 +258,42 @@ TEST_F(ContactLists, ContactsWithoutAKeyAgreeOnOneAndProveTheirPartingWithIt) {
   }));
   bob.settle();
   EXPECT_EQ(bob.shown(R"({"listRemove":{"type":"user"}})").size(), 1u);
+}
+
+TEST_F(ContactLists, ALatePartingDoesntEndANewContact) {
+  startAsContacts({ann, bob});
+  const auto isAcceptance = [&](const auto& packet) {
+    return packet.from == bob.pin && packet.contentType == "CMIME";
+  };
+  std::atomic<bool> isInvited = false;
+  server.intercept([&](const auto& packet) -> std::optional<server::Verdict> {
+    if (isAcceptance(packet)) return server::Verdict{server::Fate::Hold};
+    if (isInvited || !carries(packet, Message::DeleteContactBlob)) return std::nullopt;
+    return server::Verdict{server::Fate::Refuse, 6};
+  });
+  ann.say(R"({"contactRemove":{"uri":"$"}})", uriOf(bob));
+  ann.awaitLog("Error HvxTimeout");
+  ann.forget();
+  ann.say(R"({"contactInvitation":{"pin":"$","greeting":"hi"}})", bob.pin);
+  server.awaitPacket(isAcceptance);
+  isInvited = true;
+  ann.pass();
+  ann.settle();
+  server.behave();
+  ann.seesIn("contact", "{}");
+  EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2b000002 in 1 "));
+  EXPECT_THAT(inStep(bob), ElementsAre("1 Contacts", "2a000001 in 1 "));
+}
+
+TEST_F(ContactLists, AContactWithoutAPinGoesAlone) {
+  ann.setUp({bob, cat});
+  ann.sql("update Users set Pin = null, RegIdIdent = null where Pin = '2c000003'");
+  const auto uri = "kmxpim://user/id/" + ann.sql("select max(UserId) from Contacts").at(0);
+  start({ann});
+  ann.say(R"({"contactRemove":{"uri":"$"}})", uri);
+  ann.seesRemoved("contact", R"({"uri":"$"})", uri);
+  change([&](auto& book) { book.remove(cat.pin); });
+  EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2b000002 in 1 "));
 }
 
 TEST_F(ContactLists, KeyExchangesThatCrossEndWithOneKey) {

@@ -28,7 +28,9 @@ void insert(MasterDb& db, std::int64_t contactId, ContactListRequest::Type::type
         " OldRegistrationId, CategoryId, InviteMethod)"
         " select case when @withId then C.ContactId end, @type, case when @withPin then U.Pin end,"
         " C.ServerPin, U.RegIdIdent, @old, C.CategoryId, @method"
-        " from Contacts C join Users U on U.UserId = C.UserId where C.ContactId = @id")
+        " from Contacts C join Users U on U.UserId = C.UserId where C.ContactId = @id"
+        // What names nobody is about the category.
+        " and coalesce(U.RegIdIdent, U.Pin, C.ServerPin) not null")
       .bind("@withId", withId)
       .bind("@type", type)
       .bind("@withPin", withPin)
@@ -224,11 +226,17 @@ bool ContactListRequest::removeByRequestId(MasterDb& db, std::uint32_t requestId
   });
 }
 
-void ContactListRequest::moveBehindOthers(MasterDb& db, std::int64_t id) {
+void ContactListRequest::moveBehindOthers(MasterDb& db) const {
+  const bool isOfCategory = !contactId && !registrationId && !serverPin && !pin;
   Query(db,
         "update ContactListRequests set RequestId = null,"
-        " Id = (select max(C.Id) + 1 from ContactListRequests C) where Id = @id")
+        " Id = Id + (select max(C.Id) from ContactListRequests C) - @id + 1"
+        " where Id = @id or (Id > @id and (ContactId = @contactId"
+        " or RegistrationId = @registrationId or CategoryId = @categoryId))")
       .bind("@id", id)
+      .bind("@contactId", contactId)
+      .bind("@registrationId", registrationId)
+      .bind("@categoryId", isOfCategory ? categoryId : std::nullopt)
       .run();
 }
 

@@ -44,7 +44,8 @@ struct ContactListRequest {
   static void clearRequestId(MasterDb& db, std::uint32_t requestId);
   static void removeById(MasterDb& db, std::int64_t id);
   static bool removeByRequestId(MasterDb& db, std::uint32_t requestId);
-  static void moveBehindOthers(MasterDb& db, std::int64_t id);
+  // With what was queued after it about the same contact or category.
+  void moveBehindOthers(MasterDb& db) const;
 
   // Whether a removal is that of the contact with this address.
   bool isOf(const Pin& contactPin, std::optional<std::int64_t> contactRegistrationId) const;

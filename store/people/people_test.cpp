@@ -172,6 +172,14 @@ TEST_F(People, LocalChangesAreQueuedForTheServer) {
   EXPECT_THAT(queue(), ElementsAre("5 - -", "2 2a000001 1001", "1 - 1001", "1 - -"));
 }
 
+TEST_F(People, WhatTheServerCantTakeYetKeepsItsPlaceBeforeWhatFollowsFromIt) {
+  Contact::remove(db, contact(a, 1001), {.queueRemove = true});
+  EXPECT_TRUE(Contact::setRegistrationPassword(db, contact(b, 1002).id, "p"));
+  EXPECT_TRUE(Contact::setRegistrationPassword(db, contact(a, 1001).id, "p"));
+  ContactListRequest::loadNextUnsent(db)->moveBehindOthers(db);
+  EXPECT_THAT(queue(), ElementsAre("1 - 1002", "3 2a000001 1001", "1 - 1001"));
+}
+
 TEST_F(People, ARemovedContactTakesAllAlong) {
   auto friendly = contact(a, 1001);
   const auto id = std::to_string(friendly.id), userId = std::to_string(friendly.user.id);

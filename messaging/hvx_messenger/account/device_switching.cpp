@@ -106,7 +106,8 @@ void DeviceSwitching::receiveDeviceSwitchConfirm(const EnvelopeIn& envelope,
     broadcast.makeProfileNotification({contact[0].user.address()}, NotificationSource::User, moved);
   }
   broadcast.sendNewContactNotifications(contact);
-  if (claimedId) {
+  // The server tells that contact nothing more.
+  if (claimedId && !data::User::isElsewhere(core_.db, *claimedId, from)) {
     core_.sender.sendToServer(DeviceSwitchConfirmResponse(*profile->registrationId, *claimedId,
                                                           profile->encryptedRegistrationKey),
                               false, {}, true);

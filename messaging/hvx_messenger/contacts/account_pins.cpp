@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/account/device_switch.h"
@@ -11,6 +12,8 @@
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "services/profile_service/bus_client.h"
+#include "store/people/collateral_changes.h"
+#include "store/people/contact.h"
 #include "store/profile/profile.h"
 #include "store/record.h"
 #include "ui_service/users/user_manager.h"
@@ -22,8 +25,12 @@ using data::Pin;
 
 constexpr std::size_t maxQuestions = 32;
 constexpr std::size_t maxMessages = 64, maxBytes = 256 * 1024;  // of one question
-// Each pause is twice the one before, which makes 15 seconds in all.
-constexpr unsigned maxAttempts = 4;
+// Ten minutes in all: texts of a contact whom nobody vouches for are lost.
+constexpr unsigned maxAttempts = 15;
+
+std::chrono::seconds pauseAfter(unsigned attempt) {
+  return std::chrono::seconds(std::min(1 << std::min(attempt, 6u), 60));
+}
 
 std::vector<std::pair<std::int64_t, Pin>> accountsIn(const HvxMessenger& owner,
                                                      const yul::json::parser::Array& pins) {
@@ -91,17 +98,25 @@ void AccountPins::prv_ask(std::int64_t registrationId) {
   }
   question.timer = core_.loop.schedule(
       [this, registrationId] { yul::guarded(owner_, [&] { prv_onTimer(registrationId); }); },
-      "Account PIN", std::chrono::seconds(1 << question.attempts++));
+      "Account PIN", pauseAfter(question.attempts++));
 }
 
-// The contact list may have brought the answer meanwhile.
 void AccountPins::prv_onTimer(std::int64_t registrationId) {
-  const auto& question = questions_.at(registrationId);
-  const bool isKnown = std::ranges::any_of(question.messages, [&](const Message& message) {
-    return !prv_isElsewhere(registrationId, message.from);
-  });
-  if (isKnown || question.attempts == maxAttempts) return prv_handle(registrationId);
+  if (questions_.at(registrationId).attempts == maxAttempts) return prv_handle(registrationId);
   prv_ask(registrationId);
+}
+
+void AccountPins::handleKnown() {
+  const auto isKnown = [this](const auto& entry) {
+    return std::ranges::any_of(entry.second.messages, [&](const Message& message) {
+      return !prv_isElsewhere(entry.first, message.from);
+    });
+  };
+  for (;;) {
+    const auto question = std::ranges::find_if(questions_, isKnown);
+    if (question == questions_.end()) return;
+    prv_handle(question->first);
+  }
 }
 
 // Only somebody who waits is moved: the service may lag behind the contact list.
@@ -134,12 +149,31 @@ void AccountPins::update(const yul::json::parser::Array& pins) {
   for (const auto& [id, pin] : accountsIn(owner_, pins)) prv_move(id, pin);
 }
 
+// Who has become a contact under the PIN before we knew that it was he: both entries become one.
+void AccountPins::prv_merge(data::User& user, const Pin& pin) {
+  auto& db = core_.db;
+  std::optional<data::Contact> twin;
+  data::succeeds([&] { twin = data::Contact::byPin(db, pin); });
+  if (!twin || twin->user.regId) return user.assignPin(db, pin);
+  if (!user.isContact()) {
+    twin->user.assignRegId(db, *user.regId);
+    user = std::move(twin->user);
+    return;
+  }
+  user.assignPin(db, pin);
+  data::Contact::setEncryptedEncryptionKey(db, *user.contactId, twin->encryptedEncryptionKey);
+  data::Contact::setRegistrationPassword(db, *user.contactId, twin->registrationPassword);
+  auto gone =
+      data::Contact::remove(db, data::Contact::byId(db, twin->id), {.recordCollateral = true});
+  core_.users.process(gone);
+}
+
 // A contact on a new device has to hear that we know it.
 void AccountPins::prv_move(std::int64_t registrationId, const Pin& pin) try {
   using yul::yul_im::PlatformNotification;
   auto user = data::User::find(core_.db, {.regId = registrationId});
   if (user.pin == pin) return;
-  user.assignPin(core_.db, pin);
+  prv_merge(user, pin);
   if (user.isContact()) {
     const auto& profile = core_.profile;
     core_.sender.send(
@@ -149,6 +183,7 @@ void AccountPins::prv_move(std::int64_t registrationId, const Pin& pin) try {
         user.address(), PlatformNotification::PlatformState::RequestPluginState);
   }
   core_.users.process(user);
+  owner_.contactList->processContactListRequests();
 } catch (const yul::db::db_error& error) {
   YUL_LOG(dynamic_cast<const data::not_found*>(&error) ? 6 : 4)
       << owner_ << ": Unable to update pin=" << pin << " for user with regId=" << registrationId

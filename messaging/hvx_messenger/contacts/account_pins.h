@@ -32,6 +32,7 @@ class AccountPins : public yul::Concern<HvxMessenger> {
   // too much waits already: then the caller goes on.
   bool postpone(std::optional<std::int64_t> registrationId, const yul::pin::Pin& from,
                 std::size_t size, std::function<void()> handle);
+  void handleKnown();      // what waits for an answer that the contact list has brought
   void handlePostponed();  // all of it now, at the end of the run
 
   // What the profile service knows of accounts that were looked up.
@@ -60,6 +61,7 @@ class AccountPins : public yul::Concern<HvxMessenger> {
                     const yul::json::parser::Array* pins);
   void prv_handle(std::int64_t registrationId);
   void prv_move(std::int64_t registrationId, const yul::pin::Pin& pin);
+  void prv_merge(data::User& user, const yul::pin::Pin& pin);
 
   Questions questions_;
 };

@@ -73,6 +73,7 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
 
   void prv_suggestInvitation(const EnvelopeIn& envelope, data::User& user);
   void prv_takeClientVersion(const yul::yul_im::ContactVerification& message, data::User& user);
+  bool prv_isWantedAgain(const yul::pin::Pin& pin) const;
   bool prv_isProven(const yul::yul_im::DeleteContactBlob& message,
                     const data::Contact& contact) const;
 

@@ -1,5 +1,6 @@
 #include "messaging/hvx_messenger/account/account_setup.h"
 #include "messaging/hvx_messenger/account/outstanding_requests.h"
+#include "messaging/hvx_messenger/contacts/account_pins.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "protocol/contacts/contact_list.h"
 #include "runtime/log/log.h"
@@ -145,9 +146,13 @@ bool ContactList::prv_canApply(const Update& message) const {
 }
 
 bool ContactList::prv_apply(const Update& message, const ServerList& list, bool isFull) {
-  return message.action == UpdateAction::Remove
-             ? applyContactListRemove(owner_, core_, list, versionOf(message))
-             : applyContactListAddOrUpdate(owner_, core_, list, versionOf(message), isFull);
+  if (message.action == UpdateAction::Remove) {
+    return applyContactListRemove(owner_, core_, list, versionOf(message));
+  }
+  const bool isApplied =
+      applyContactListAddOrUpdate(owner_, core_, list, versionOf(message), isFull);
+  owner_.accountPins->handleKnown();
+  return isApplied;
 }
 
 void ContactList::prv_finish(std::uint32_t requestId) {

@@ -276,7 +276,7 @@ void ContactList::prv_onRefused(const Row& row, const im::ContactListUpdateRespo
     if (isLost) {
       Queue::removeById(core_.db, row.id);
     } else if (isFaultOfServer(code) && refusals_ % 3 == 0) {
-      Queue::moveBehindOthers(core_.db, row.id);
+      row.moveBehindOthers(core_.db);
     } else {
       Queue::clearRequestId(core_.db, *row.requestId);
     }

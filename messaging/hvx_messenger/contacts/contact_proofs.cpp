@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "messaging/conversations/publisher.h"
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
@@ -17,6 +19,7 @@
 #include "store/people/collateral_changes.h"
 #include "store/people/contact.h"
 #include "store/people/contact_list_request.h"
+#include "store/people/invitation.h"
 #include "store/profile/profile.h"
 #include "ui_service/users/user_manager.h"
 
@@ -171,10 +174,24 @@ void ContactKeys::onDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
   }
 }
 
+// Then the end of the old contact would be that of the new one.
+bool ContactKeys::prv_isWantedAgain(const data::Pin& pin) const {
+  using data::Invitation;
+  if (data::succeeds([&] { Contact::byPin(core_.db, pin); })) return true;
+  for (const auto direction : {Invitation::Direction::Outbound, Invitation::Direction::Inbound}) {
+    std::vector<Invitation> invitations;
+    Invitation::loadByPin(core_.db, pin, direction, invitations);
+    const auto isAccepted = [](const Invitation& invitation) {
+      return invitation.status == Invitation::Status::Accepted;
+    };
+    if (std::ranges::any_of(invitations, isAccepted)) return true;
+  }
+  return false;
+}
+
 void ContactKeys::repeatDeleteContactBlobs() {
   for (const auto& parting : std::exchange(undelivered_, {})) {
-    const bool isContactAgain = data::succeeds([&] { Contact::byPin(core_.db, parting.from); });
-    if (isContactAgain) continue;
+    if (prv_isWantedAgain(parting.from)) continue;
     sendDeleteContactBlob(RecipientAddress(parting.from.text()), parting.encryptedEncryptionKey);
   }
 }
