@@ -160,6 +160,7 @@ TEST_F(BusyDay, WithoutAccidentsPilesNothingUp) {
   constexpr std::size_t connectionsAndTransfers = 25;
   constexpr int timersOfAName = 300;  // a day sets tens of thousands
   dawn();
+  watchScreens();
   std::map<const Phone*, std::size_t> before;
   for (Phone* phone : phones) before[phone] = descriptorsOf(*phone);
   live(200, [] {});
@@ -168,6 +169,7 @@ TEST_F(BusyDay, WithoutAccidentsPilesNothingUp) {
                [&] { return descriptorsOf(*phone) <= before[phone] + connectionsAndTransfers; });
     std::cout << before[phone] << " descriptors, then " << descriptorsOf(*phone) << std::endl;
   }
+  expectTrueScreens();
 
   stopInTheMiddleOfEverything();
   for (Phone* phone : phones) {

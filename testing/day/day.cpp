@@ -1,5 +1,7 @@
 #include "testing/day/day.h"
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <fstream>
 #include <iostream>
@@ -222,8 +224,37 @@ void Day::goOn() {
     for (const int engine : {0, 1, 2}) {
       for (const Json& message : screenOf(*phone, engine).takeAll()) {
         seenOn(*phone, engine).take(message);
+        const auto mirror = mirrors_.find({phone, engine});
+        if (mirror != mirrors_.end()) mirror->second.take(message);
       }
     }
+  }
+}
+
+void Day::watchScreens() {
+  for (Phone* phone : phones) {
+    for (const int engine : {0, 1, 2}) {
+      mirrors_.try_emplace({phone, engine}, screenOf(*phone, engine), engine);
+    }
+  }
+  goOn();
+  for (auto& [screen, mirror] : mirrors_) mirror.askForAll();
+}
+
+void Day::expectTrueScreens() {
+  std::string differences;
+  const auto areTrue = [&] {
+    differences.clear();
+    for (auto& [screen, mirror] : mirrors_) {
+      const std::string found = mirror.differences();
+      if (!found.empty()) differences += screen.first->displayName + "'s screen:\n" + found;
+    }
+    return differences.empty();
+  };
+  try {
+    eventually("the screens to be true", areTrue);
+  } catch (const std::runtime_error& error) {
+    ADD_FAILURE() << error.what() << '\n' << differences;
   }
 }
 

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "testing/day/dice.h"
+#include "testing/day/mirror.h"
 #include "testing/day/seen.h"
 #include "testing/world.h"
 
@@ -50,6 +51,11 @@ class Day : public World {
   // To be called after each step. Keeps the users up to date, and the cores from falling behind.
   void goOn();
 
+  // From now on each screen's lists are kept as it is sent them; in the end they must be what the
+  // cores answer.
+  void watchScreens();
+  void expectTrueScreens();
+
   Phone& anybody() { return *dice.oneOf(phones); }
   static Screen& screenOf(Phone& phone, int engine);
   Seen& seenOn(const Phone& phone, int engine) { return seen_[&phone][engine]; }
@@ -67,6 +73,7 @@ class Day : public World {
   const std::filesystem::path formerFolder_ = std::filesystem::current_path();
   std::vector<const Deed*> lots_;  // each as often as it weighs
   std::map<const Phone*, std::array<Seen, 3>> seen_;
+  std::map<std::pair<const Phone*, int>, Mirror> mirrors_;
   std::map<std::string, std::string> contents_;  // of files, by their word
   unsigned steps_ = 0, numbers_ = 0;
 };

@@ -188,9 +188,10 @@ bool TaskItems::prv_deleteTaskItem(const Found& found, const Request& request) {
 
 // Telling
 
+// As it was stored: with its last editor, and members by the URIs that they have here.
 void TaskItems::send(ListKind kind, const List& list, const Item& item,
                      const Request& request) const {
-  core_.ui.sendList(kind, item, item.listUri, request);
+  core_.ui.sendList(kind, getTaskItem(list, item.itemId).value_or(item), item.listUri, request);
   owner_.lists->send(ListKind::listChange, list);
 }
 

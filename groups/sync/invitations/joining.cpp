@@ -241,8 +241,9 @@ bool Joining::prv_completeJoin(const Invitation& invitation,
     YUL_LOG(1) << at << "unable to find self contact";
     return false;
   }
-  if (!core_.groups.memberRecords->addSelfToGroup(*group, *self, false))
-    return at.fail("unable add self to the group");
+  const auto member = core_.groups.memberRecords->addSelfToGroup(*group, *self, false);
+  if (!member) return at.fail("unable add self to the group");
+  core_.ui.sendList(ListKind::listAdd, *member, group->uri());
   core_.groups.memberRecords->addResolutionOfSelf(*group, true);
   if (!core_.keyManager.addPublicKeys(group->id(), inviter, message.signingKey,
                                       message.encryptionKey))

@@ -10,6 +10,7 @@
 #include "runtime/io/async_loop.h"
 #include "runtime/os/text.h"
 #include "security/crypto_error.h"
+#include "store/messages/transfers/file_transfer.h"
 #include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
@@ -47,6 +48,11 @@ void PrivateChats::startChat(const data::JsonReader& body) {
     if (std::vector<Participant> members;
         previous && Participant::loadByConversation(core_.db, chat.id, members)) {
       owner_.publisher->publishParticipants(ListMessage::listAdd, members);
+    }
+    if (std::vector<data::FileTransfer> files;
+        previous && data::FileTransfer::loadAll({.db = core_.db}, files)) {
+      std::erase_if(files, [&](const auto& file) { return file.conversationUri != uri; });
+      sendList(core_.ui, ListMessage::listChange, kmxds::list::fileTransfer, files);
     }
     if (!isPrivate) return;
     const auto& name = core_.profile->displayName;

@@ -90,14 +90,15 @@ void changeGroups(const ListRequest& in) {
   forEachElement(in, [&](const JsonObject& element) { changeGroup(in, element); });
 }
 
-void addAppointments(const ListRequest& in) {
-  std::vector<GroupCalendar> added;
+template <ListKind kind,
+          std::optional<GroupCalendar> (*apply)(const ListRequest&, const JsonObject&)>
+void editAppointments(const ListRequest& in) {
+  std::vector<GroupCalendar> edited;
   forEachElement(in, [&](const JsonObject& element) {
-    if (auto appointment = addAppointment(in, element))
-      return added.push_back(std::move(*appointment));
-    YUL_LOG(2) << logName << ": Error doing add on DataObject";
+    if (auto appointment = apply(in, element)) return edited.push_back(std::move(*appointment));
+    if (kind == ListKind::listAdd) YUL_LOG(2) << logName << ": Error doing add on DataObject";
   });
-  in.core.ui.sendList(ListKind::listAdd, added, in.id, in.request);
+  in.core.ui.sendList(kind, edited, in.id, in.request);
 }
 
 using Operation = void (*)(const ListRequest&);
@@ -146,8 +147,8 @@ constexpr List table[] = {
     readable<GroupPicture>("KGX::data::GroupPicture"),
     readable<GroupPictureComment>("KGX::data::GroupPictureComment"),
     readable<GroupCalendar>("KGX::data::GroupCalendar",
-                            {.add = addAppointments,
-                             .change = echo<ListKind::listChange, changeAppointment>,
+                            {.add = editAppointments<ListKind::listAdd, addAppointment>,
+                             .change = editAppointments<ListKind::listChange, changeAppointment>,
                              .remove = echo<ListKind::listRemove, removeAppointment>}),
     readable<GroupEventUpcoming>("KGX::data::GroupEventUpcoming"),
 };

@@ -76,7 +76,8 @@ bool elements(const ListRequest& in, std::vector<data::GroupCalendar>& out);
 bool loadAll(const ListRequest& in, std::vector<data::GroupEventUpcoming>& out);
 bool elements(const ListRequest& in, std::vector<data::GroupEventUpcoming>& out);
 std::optional<data::GroupCalendar> addAppointment(const ListRequest& in, const JsonObject& element);
-bool changeAppointment(const ListRequest& in, const JsonObject& element);
+std::optional<data::GroupCalendar> changeAppointment(const ListRequest& in,
+                                                     const JsonObject& element);
 bool removeAppointment(const ListRequest& in, const JsonObject& element);
 
 }  // namespace kgx::core::lists

@@ -83,6 +83,13 @@ bool edit(const ListRequest& in, const JsonObject& element, const Edit& words,
   }
 }
 
+// As it will be read. Its record names the time zone by its rules, and has values for what the
+// request left out.
+GroupCalendar asStored(const ListRequest& in, const GroupCalendar& appointment) {
+  return {in.core.db, appointment.groupId(), appointment.convertToRecord(),
+          appointment.syncVersion()};
+}
+
 }  // namespace
 
 // Pictures
@@ -148,21 +155,26 @@ bool elements(const ListRequest& in, std::vector<GroupEventUpcoming>& out) {
 
 std::optional<GroupCalendar> addAppointment(const ListRequest& in, const JsonObject& element) {
   auto& editing = *in.core.calendar.editing;
-  std::optional<GroupCalendar> appointment;
-  const bool added =
-      edit(in, element, {"::add: ", "syncVersion from incoming", "create"}, [&](auto groupId) {
-        const std::string uri = editing.generateNewAppointmentUidString(groupId);
-        return !uri.empty() && editing.addAppointmentToDatabase(
-                                   appointment.emplace(in.core.db, groupId, element, uri));
-      });
-  return added ? appointment : std::nullopt;
+  std::optional<GroupCalendar> stored;
+  edit(in, element, {"::add: ", "syncVersion from incoming", "create"}, [&](auto groupId) {
+    const std::string uri = editing.generateNewAppointmentUidString(groupId);
+    if (uri.empty()) return false;
+    const GroupCalendar appointment(in.core.db, groupId, element, uri);
+    if (editing.addAppointmentToDatabase(appointment)) stored = asStored(in, appointment);
+    return stored.has_value();
+  });
+  return stored;
 }
 
-bool changeAppointment(const ListRequest& in, const JsonObject& element) {
-  return edit(in, element, {"::change: ", "incoming change request"}, [&](auto groupId) {
-    return in.core.calendar.editing->changeAppointment(
-        GroupCalendar(in.core.db, groupId, element, element.get("uri").asString()));
+std::optional<GroupCalendar> changeAppointment(const ListRequest& in, const JsonObject& element) {
+  std::optional<GroupCalendar> stored;
+  edit(in, element, {"::change: ", "incoming change request"}, [&](auto groupId) {
+    const GroupCalendar appointment(in.core.db, groupId, element, element.get("uri").asString());
+    if (in.core.calendar.editing->changeAppointment(appointment))
+      stored = asStored(in, appointment);
+    return stored.has_value();
   });
+  return stored;
 }
 
 bool removeAppointment(const ListRequest& in, const JsonObject& element) {
