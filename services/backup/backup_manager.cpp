@@ -11,6 +11,7 @@
 #include "services/backup/backup_file.h"
 #include "services/backup/document.h"
 #include "store/files.h"
+#include "store/profile/profile.h"
 #include "store/profile/settings.h"
 
 namespace kmx::core {
@@ -58,6 +59,11 @@ bool BackupManager::backup() {
     const auto settings = DataBackup::load(core_.db);
     if (settings.path.empty()) {
       YUL_LOG(5) << logName << ": Not performing backup; backups not enabled";
+      return false;
+    }
+    if (!core_.profile->restoreFile.empty()) {  // it may be the same file
+      YUL_LOG(4) << logName << ": Not performing backup; the last one is yet to be restored";
+      prv_resetTimer(std::max<std::int64_t>(settings.period, 1));
       return false;
     }
     const std::string path = prv_resolvePath(settings.path);

@@ -346,6 +346,7 @@ TEST_F(Backup, ARestoreIsWholeOrSaysSoAndGoesOnAfterAKill) {
       restore();
     });
     if (fault == DiskFault::Kill) {
+      withDiskFault(fault, call / 2, [&] { device.db.reopen(), restore(); });  // once more
       device.db.reopen();
       restore();
       EXPECT_TRUE(succeeded) << call;

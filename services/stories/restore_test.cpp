@@ -87,10 +87,11 @@ TEST_F(Restore, GoesOnAfterAKill) {
   bob.wipe();
   setUpWithFile(bob, "setupSkip");
   bob.stop(), bob.forget();
-  // As the process leaves it that dies when it has stored the first of two chats.
+  // As the process leaves it that dies when it has stored the first of two chats. The screen has
+  // turned backups on meanwhile, into the same file.
   for (const char* change :
        {"update Profile set RestoreFile = 'b.bak'",
-        "update DataBackup set Path = '', RestoredChats = 1",
+        "update DataBackup set Path = 'b.bak', Last = null, RestoredChats = 1",
         "delete from Conversations where ConversationId = (select max(ConversationId) from"
         " Conversations)"}) {
     bob.sql(change);

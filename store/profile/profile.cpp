@@ -377,6 +377,8 @@ bool Profile::reset() {
                   [&] {
                     requests_.vanityPin.setDirty(true);
                     requests_.blockedUsersList.setDirty(true);
+                    // The user may choose another file next time.
+                    DataBackup::update(db_, {.restoredChats = std::optional<std::int64_t>()});
                     stickerState().incrementBusDirtyCount();
                   }) &&
          update(changes);

@@ -120,11 +120,13 @@ void AccountSetup::prv_bringAccountHere() {
 void AccountSetup::prv_restoreBackup() {
   data::DataBackup::Changes backups{.restoredChats = std::optional<std::int64_t>()};
   guarded(owner_, [&] {
-    const bool hasBegun = data::DataBackup::load(core_.db).restoredChats.has_value();
-    if (!hasBegun && data::Conversation::exists(core_.db)) {
+    const auto stored = data::DataBackup::load(core_.db);
+    if (!stored.restoredChats && data::Conversation::exists(core_.db)) {
       YUL_LOG(5) << owner_ << ": Ignoring restore file since conversations already exist";
     } else if (core_.backup.restore(core_.profile->restoreFile)) {
       backups.path = core_.profile->restoreFile;
+    } else if (stored.path == core_.profile->restoreFile) {
+      backups.path = "";  // no backup may replace what isn't here
     }
   });
   try {
