@@ -72,6 +72,7 @@ Ads::Ads(Neighbours core, Options options)
                          .appVersion = core.profile.appVersion().text(),
                          .userAgent = core.profile.userAgent()},
           options.maxSizeToPatchInMemory)) {
+  if (engine_->db.database().created()) core.conversations.sharedAds->onAllRemoved();
   if (isSetUp(core.profile)) engine_->startRequesters();
   YUL_LOG(5) << name << ": Constructed";
 }

@@ -80,8 +80,9 @@ bool Ad::loadAll(AdsDb& db, const Criteria& criteria, std::vector<Ad>& ads) {
         .bind("@onlyEmittable", criteria.onlyEmittable);
     while (rows.next()) {
       Ad ad;
-      ad.prv_readRow(db, rows);
-      ads.push_back(std::move(ad));
+      if (succeeds(className, ": Leaving out an ad: ", [&] { ad.prv_readRow(db, rows); })) {
+        ads.push_back(std::move(ad));
+      }
     }
   });
 }

@@ -45,14 +45,19 @@ AdsDb::AdsDb(const yul::db::Sqlite3& library, const Options& options, Listeners 
                               .userData = this,
                               .argumentCount = 1,
                               .function = hasNewInviteChanged});
+  if (database_.created()) prv_removeImageCache();  // ids begin anew
   prv_makeImageCache();
 }
 
 void AdsDb::erase() {
+  prv_removeImageCache();
+  database_.markForDeletion(true);
+}
+
+void AdsDb::prv_removeImageCache() const {
   std::error_code error;
   std::filesystem::remove_all(imageCachePath, error);
   if (error) YUL_LOG(2) << name << ": Can't remove " << imageCachePath << ": " << error.message();
-  database_.markForDeletion(true);
 }
 
 void AdsDb::prv_makeImageCache() const {

@@ -42,6 +42,7 @@ class AdsDb {
 
  private:
   void prv_makeImageCache() const;
+  void prv_removeImageCache() const;
 
   yul::db::Database database_;
   yul::db::StatementCache statements_;

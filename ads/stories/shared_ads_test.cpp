@@ -1,5 +1,6 @@
 #include "programs/server/services/messaging/messaging.h"
 #include "programs/server/services/routing.h"
+#include "runtime/text/files.h"
 #include "testing/ad_story.h"
 #include "testing/group_story.h"
 
@@ -57,6 +58,19 @@ TEST_F(SharedAdStory, AWipedPhoneKeepsNeitherAdsNorGroups) {
   EXPECT_THAT(adsSql(ann, "select 1 from Ads"), IsEmpty());
   EXPECT_THAT(imageFiles(ann), IsEmpty());
   EXPECT_THAT(ann.sql("select 1 from Groups", "kgxgroups/kgxgroups.db"), IsEmpty());
+}
+
+TEST_F(SharedAdStory, AfterADamageNoMessageShowsAnotherAd) {
+  startWithAds({ann, bob});
+  fetch(richAd("p1"));
+  EXPECT_EQ(share()["adId"], "S_1");
+  bob.ads.seesIn("ad", R"({"id":"S_1"})");
+  bob.stop();
+  yul::string::writeFile(bob.home() / "kmxcore/ads.db", std::string(5000, 'x'), 0600);
+  bob.start();
+  EXPECT_THAT(bob.sql("select SharedAdId from TextMessages where Content = 'look'"),
+              ElementsAre("NULL"));
+  EXPECT_THAT(imageFiles(bob), IsEmpty());
 }
 
 TEST_F(SharedAdStory, AMessageStopsNamingAnAdThatWontCome) {

@@ -7,6 +7,7 @@
 #include "protocol/contacts/notifications.h"
 #include "runtime/guarded.h"
 #include "store/people/blocking.h"
+#include "store/query.h"
 
 namespace kmx::core {
 
@@ -125,6 +126,13 @@ void SharedAds::onSharedAdRemoved(const std::string& adId) try {
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Can't update TextMessages for shared adId=" << adId << ": "
              << e.what();
+}
+
+void SharedAds::onAllRemoved() try {
+  db::Query(core_.db, "update TextMessages set SharedAdId = null where SharedAdId is not null")
+      .run();
+} catch (const db_error& e) {
+  YUL_LOG(2) << owner_ << ": Can't clear the shared ads of TextMessages: " << e.what();
 }
 
 }  // namespace kmx::core

@@ -33,6 +33,7 @@ class SharedAds : public yul::Concern<ConversationManager> {
               const std::vector<data::Participant>& participants);
 
   void onSharedAdRemoved(const std::string& adId);
+  void onAllRemoved();  // at start, before anything is shown
 
   void receiveSharedAdBlob(const EnvelopeIn& envelope, const yul::yul_im::SharedAdBlob& message,
                            const data::UserWithPin& from);
