@@ -67,7 +67,8 @@ void ChannelsClient::prv_sendNextEdit(const std::string& url) {
   for (auto& waiting = edits_[url]; !waiting.empty();) {
     const Edit next = std::move(waiting.front());
     waiting.pop_front();
-    if (prv_sendEdit(url, next)) return;
+    const bool isLate = Clock::now() - next.since >= 2 * options_.responseTimeout;
+    if (!isLate && prv_sendEdit(url, next)) return;
     yul::guarded(className, [&] {
       if (next.completion) next.completion(Response());
     });

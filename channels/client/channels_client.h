@@ -71,7 +71,8 @@ class ChannelsClient {
   // request is forgotten.
   bool send(Request request);
   bool get(std::string url, Completion completion);
-  // Of edits of one thing the last must win: each waits for the answer to those before it.
+  // Of edits of one thing the last must win: each waits for the answer to those before it, for a
+  // while.
   bool put(std::string url, std::string body, Completion completion);
   bool post(std::string url, std::string body, Completion completion);
 
@@ -104,6 +105,7 @@ class ChannelsClient {
   struct Edit {
     std::string body;
     Completion completion;
+    Clock::time_point since = Clock::now();
   };
 
   bool prv_send(const Request& request, bool mayRetry);

@@ -88,6 +88,7 @@ struct ChannelData {
   static bool setImagePath(MasterDb& db, const std::string& externalId, const std::string& imageUrl,
                            const std::string& path);
   static bool setImagePath(MasterDb& db, std::int64_t id, const std::string& path);
+  static bool clearImagePath(MasterDb& db, const std::string& externalId);
   static bool needsImageDownload(MasterDb& db, const std::string& externalId);
   bool needsImageDownload() const { return imageUrlIsDirty || imageFileMissing(imagePath); }
   static bool imageFileMissing(const std::optional<std::string>& path);

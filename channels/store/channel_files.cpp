@@ -69,6 +69,15 @@ bool ChannelData::setImagePath(MasterDb& db, std::int64_t id, const std::string&
   return changed;
 }
 
+bool ChannelData::clearImagePath(MasterDb& db, const std::string& externalId) {
+  return succeeds(className, ": Failed to clear ImagePath for channelId=" + externalId + ": ", [&] {
+    db::Update(db, "ChannelData")
+        .put("ImagePath", std::nullopt)
+        .where("ExternalId", externalId)
+        .run();
+  });
+}
+
 bool ChannelData::imageFileMissing(const std::optional<std::string>& path) {
   std::error_code error;
   return path && !fs::exists(*path, error);

@@ -34,11 +34,12 @@ PostImage::PostImage(MasterDb& db, ChannelExternalUri channel, std::string post,
                      bool create)
     : url(std::move(from)), channelUri(std::move(channel)), sequence(std::move(post)) {
   {
-    Query row(db, "select PostImageId from PostImages where Url = @url");
+    Query row(db, "select PostImageId, ChannelExternalId from PostImages where Url = @url");
     if (row.bind("@url", url).next()) {
       std::int64_t id;
-      row >> id;
-      channelDataId = ChannelData::getId(db, channelUri.value());
+      std::string owner;  // posts of several channels may have one picture
+      row >> id >> owner;
+      channelDataId = ChannelData::getId(db, owner);
       path = pathOf(db, channelDataId, id);
       return;
     }

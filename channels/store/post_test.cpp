@@ -287,6 +287,8 @@ TEST_F(PostTest, ImagesGoWithTheirPosts) {
   const auto kept = image("p1", "https://h/../1"), gone = image("p2", "https://h/2");
   EXPECT_EQ(kept.path, db.folder() / "channels/1/postImages/1");
   EXPECT_EQ(PostImage(db, channel, "1 p1", "https://h/../1", false).path, kept.path);
+  EXPECT_EQ(PostImage(db, ChannelExternalUri("B"), "1 p9", "https://h/../1", false).path,
+            kept.path);
   EXPECT_THROW(PostImage(db, channel, "1 p1", "https://h/3", false), not_found);
   EXPECT_THROW(PostImage(db, channel, "p1", "https://h/3", true), invalid_sequence);
 

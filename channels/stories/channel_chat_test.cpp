@@ -17,6 +17,7 @@ struct ChannelChat : ChannelStory {
             owner);
     bob.seesIn("conversation", R"({"conversationUri":"$","isChannel":true,"isEnabled":true})",
                chat);
+    bob.seesIn("participant", R"({"userUri":"$"})", owner);
   }
   // Gives its URI on Ann's phone.
   std::string beginChatting() {
@@ -177,12 +178,14 @@ TEST_F(ChannelChat, ItIsDisabledByABlockAndEndsWhenTheChannelStopsChatting) {
   for (const char* name : {"a", "b"}) {
     service()->push(
         bob.ecoId, "Channel",
-        fill(R"({"id":"C1","displayName":"$","chatEnabled":false,"lastModifiedTime":5000})", name));
+        fill(
+            R"({"id":"C1","displayName":"$","chatEnabled":false,"lastModifiedTime":2000000000000})",
+            name));
   }
   bob.seesIn("channel", R"({"displayName":"b"})");
   EXPECT_TRUE(bob.element("conversation", fill(R"({"conversationUri":"$"})", chat))
                   .matches(R"({"isEnabled":false})"));
-  bob.seesIn("message", R"({"type":"ChannelParticipantLeft","timestamp":"5"})");
+  bob.seesIn("message", R"({"type":"ChannelParticipantLeft","timestamp":"2000000000"})");
   EXPECT_THAT(contents(bob), SizeIs(1));
 }
 

@@ -122,7 +122,7 @@ const Request requests[] = {
                  R"({"channelUri":"@U","content":"confidential","imagePath":"@F"})"),
      "GET /mediaStorageAttrs",
      "listChange",
-     {network, network, network, network, network, network},
+     {network, network, network, network, network},
      false},
     {Owner,
      about("requestChannelPostUpdate", R"("postId":"@P","content":"confidential")"),

@@ -141,6 +141,44 @@ TEST_F(ChannelOwner, TheLastOfTwoEditsWins) {
   ann.seesIn("channel", R"({"displayName":"Second"})");
 }
 
+TEST_F(ChannelOwner, EditsBehindOneThatIsNeverAnsweredAreGivenUpToo) {
+  ann.options.settings.core["channels.responseTimeout"] = "1";
+  beginWithChannel({ann});
+  server.forget(), server.hold("PUT /kmxchannels/channels/C1");
+  constexpr int edits = 9;
+  for (int i = 0; i < edits; ++i) change(R"("displayName":"Views")");
+  eventually("all errors", [&] {
+    return ann.shown(R"({"listChange":{"type":"channel","elements":[{"mostRecentError":"*"}]}})")
+               .size() == edits;
+  });
+  EXPECT_LT(server.calls("PUT /kmxchannels/channels/C1").size(), 5u);
+  server.release();
+}
+
+TEST_F(ChannelOwner, ALaterTextOfAPostWaitsForThePictureBeforeIt) {
+  constexpr auto edit =
+      R"({"requestChannelPostUpdate":{"channelUri":"$","postId":"$","content":"$"$}})";
+  beginWithChannel({ann});
+  const auto postId = post("helo");
+  server.hold("POST /channelfiles/*");
+  ann.say(edit, news, postId, "hello", Raw{',' + image(picture(ann, "photo"))});
+  server.awaitCall("POST /channelfiles/*");
+  ann.say(edit, news, postId, "hello!", Raw{""});
+  ann.settle();
+  server.release();
+  ann.seesIn("post", R"({"content":"hello","images":"*"})");
+  ann.seesIn("post", R"({"content":"hello!"})");
+  EXPECT_EQ(service()->channels.at("C1").posts.back().members("content"), "hello!");
+}
+
+TEST_F(ChannelOwner, APictureThatTheStoreRefusesIsNotTheChannelsAvatar) {
+  begin({ann});
+  server.script("POST /channelfiles/*", {.status = 500});
+  create(',' + image(picture(ann, "avatar")));
+  ann.seesIn("channel", R"({"uri":"$","mostRecentError":"NetworkFailure"})", news);
+  EXPECT_FALSE(ann.element("channel", fill(R"({"uri":"$"})", news)).has("imagePath"));
+}
+
 TEST_F(ChannelOwner, AFailedUploadLeavesTheUsersPictureAlone) {
   beginWithChannel({ann});
   server.script("POST /channelfiles/*", {.status = 500});
@@ -191,6 +229,22 @@ TEST_F(ChannelOwner, SeesAPostThatWasPublishedAlthoughHeRemovedItBefore) {
   ann.seesIn("channelPost", R"({"content":"oops"})");
 }
 
+TEST_F(ChannelOwner, HearsNothingOfAPostThatHeRemovedBeforeItFailed) {
+  beginWithChannel({ann});
+  server.script("POST /channelfiles/*", server::jsonReply(R"({"loginResults":{"result":1}})"));
+  server.hold("POST /channelfiles/*");
+  ann.say(R"({"requestListAdd":{"type":"pendingPost","elements":[
+                {"channelUri":"$","content":"x",$}]}})",
+          news, Raw{image(picture(ann, "photo"))});
+  server.awaitCall("POST /channelfiles/*");
+  ann.say(R"({"requestListRemove":{"type":"pendingPost","elements":[{"id":"1"}]}})");
+  ann.seesRemoved("pendingPost", R"({"id":"1"})");
+  server.release();
+  ann.awaitLog("Can't find pending post");
+  EXPECT_THAT(ann.shown(R"({"listChange":{"type":"pendingPost"}})"), IsEmpty());
+  EXPECT_THAT(server.calls("POST /channelfiles/*"), SizeIs(1));
+}
+
 TEST_F(ChannelOwner, APostThatFailsStaysWithItsReason) {
   ann.options.settings.core["channels.maxImageSize"] = "5";
   beginWithChannel({ann});
@@ -234,6 +288,9 @@ TEST_F(ChannelOwner, EditsAndDeletesAPost) {
     phone->seesGlobal("hasNewChannelUpdate", "false");
     EXPECT_THAT(phone->list("recentChannelPosts"), IsEmpty());
   }
+  ann.forget();
+  ann.say(remove, news, postId);  // once more
+  ann.sees(R"({"sparseElements":{"type":"channelPost","cookie":"c","minId":"$"}})", postId);
 }
 
 TEST_F(ChannelOwner, SeesStatisticsAndSubscribers) {
@@ -271,9 +328,15 @@ TEST_F(ChannelOwner, RemovesTheChannelAndNothingIsLeftOfItAnywhere) {
           commentId);
   ann.seesIn("flaggedChannelPostComment", "{}");
 
+  ann.say(
+      R"({"requestListAdd":{"type":"pendingPost","elements":[{"channelUri":"$","content":"x",$}]}})",
+      news, Raw{image("/no/such/file")});
+  ann.seesIn("pendingPost", R"({"failureReason":"ImageInvalidPath"})");
+
   service()->channels.at("C1").subscribers.erase(cat.ecoId);  // so she isn't told
   ann.say(R"({"channelRemoveOwned":{"channelUri":"$"}})", news);
   ann.seesRemoved("channelNotification", "{}");
+  ann.seesRemoved("pendingPost", "{}");
   ann.seesGlobal("hasNewChannelNotification", "false");
   cat.say(R"({"requestSparseElements":{"type":"channelPost","id":"$"}})", news);
   cat.sees(R"({"sparseElements":{"temporaryError":"ChannelNotFound"}})");

@@ -121,6 +121,33 @@ TEST_F(ChannelReader, APageThatWasUnderWayUndoesNothing) {
   EXPECT_THAT(each("content", bob.list("recentChannelPosts")), ElementsAre("new", "edited"));
 }
 
+TEST_F(ChannelReader, AnOldPostThatChangesWhileItsPageIsUnderWayIsOnThatPage) {
+  constexpr auto feeds = "GET /kmxchannels/channels/C1/feeds";
+  bob.options.settings.core["channels.maxCachedPosts"] = "2";
+  beginWithChannel({bob});
+  addPosts(3);
+  const auto older = fill(R"("maxId":"$")", page(bob, "channelPost", news).at(1)["id"]);
+  const std::string oldest = page(bob, "channelPost", news, ',' + older).at(1)["id"];
+  bob.forget(), server.forget(), server.hold(feeds);
+  bob.say(R"({"requestSparseElements":{"type":"channelPost","id":"$",$}})", news, Raw{older});
+  server.awaitCall(feeds);
+  bob.say(R"({"channelMarkPostAsHyped":{"channelUri":"$","postId":"$","hype":true}})", news,
+          oldest);
+  bob.seesIn("post", R"({"id":"$","hyped":true})", oldest);
+  server.release();
+  bob.seesIn("channelPost", R"({"id":"$","content":"1"})", oldest);
+}
+
+TEST_F(ChannelReader, PushesMayWriteItsIdOtherwiseAndComeInAnotherOrder) {
+  beginWithChannel({bob});
+  service()->push(bob.ecoId, "Channel", R"({"id":"c1","displayName":"Old","lastModifiedTime":1})");
+  service()->push(bob.ecoId, "Feed",
+                  R"({"channelId":"c1","id":"p","timePosted":5,"content":"hello"})");
+  bob.seesIn("channelPost", R"({"channelUri":"$","content":"hello"})", news);
+  bob.seesIn("channel", R"({"uri":"$","hasNewPost":true})", news);
+  EXPECT_EQ(bob.element("channel", fill(R"({"uri":"$"})", news))["displayName"], "News");
+}
+
 // Its owner names the address, which may be anybody's.
 TEST_F(ChannelReader, AnAvatarThatChangesAllTheTimeIsFetchedWhenItIsAskedFor) {
   beginWithChannel({bob});
@@ -162,6 +189,7 @@ TEST_F(ChannelReader, HypesAndReadsPostsAndSeesTheirCounts) {
   EXPECT_EQ(bob.global("hasNewChannelUpdate"), "true");
   bob.say(R"({"clearRecentChannelPostsNewFlag":{"id":"$"}})", second);
   bob.seesGlobal("hasNewChannelUpdate", "false");
+  bob.seesIn("channelPost", R"({"id":"$","isNew":false})", second);
 }
 
 TEST_F(ChannelReader, PostsOfAFavouriteAreCountedInOneNotification) {

@@ -22,6 +22,10 @@ bool ChannelDetails::applyChannelDetails(const Object& details, const Source& so
                                             : Channel(core_.db, channelId);
   ChannelData::Fields fields{.id = source.channelDataId, .externalId = channelId};
   owner_.reader->readChannelJson(details, source.isPartial, fields);
+  if (source.isPartial && fields.lastModificationTime &&
+      channel.data.lastModificationTime > *fields.lastModificationTime) {
+    return true;  // an older edit that was overtaken
+  }
   const auto avatar = json::readChannelAvatar(details);
   if (avatar.imageUrl) {
     fields.imageUrl = avatar.imageUrl;

@@ -1,5 +1,6 @@
 #include "channels/messenger/images/channel_images.h"
 
+#include "channels/messenger/directory/channel_publisher.h"
 #include "channels/steps.h"
 #include "channels/store/channel.h"
 #include "runtime/http/curl.h"
@@ -143,13 +144,13 @@ void ChannelImages::prv_onChannelImageFetched(const std::string& channelId, cons
 }
 
 // Stores and shows the image of a URL, or without one that of a channel in creation.
-void ChannelImages::prv_saveChannelImage(const data::Channel& channel, const std::string& bytes,
+bool ChannelImages::prv_saveChannelImage(const data::Channel& channel, const std::string& bytes,
                                          const std::optional<std::string>& url) {
   const auto& data = channel.data;
   const auto name = url ? "channelId=" + inQuotes(*data.externalId)
                         : "channelDataId=" + inQuotes(std::to_string(*data.id));
   const fs::path directory = data.getDirectory(core_.db);
-  if (!canSaveIn(directory, "avatar for " + name)) return;
+  if (!canSaveIn(directory, "avatar for " + name)) return false;
   const auto file = url ? newAvatarFile(directory) : directory / pendingName;
   if (!saveImage(bytes, file)) {
     YUL_LOG(2) << messengerName << ": Failed to save avatar image for " << name << "; discarding";
@@ -157,10 +158,12 @@ void ChannelImages::prv_saveChannelImage(const data::Channel& channel, const std
                                  : ChannelData::setImagePath(core_.db, *data.id, file))) {
     sendOne(core_.ui, listChange, list::channel,
             changeOf("uri", channel.uri.text(), "imagePath", "file://" + file.string()));
+    return true;
   } else {
     YUL_LOG(2) << messengerName << ": Failed to update avatar image path=" << file << " for "
                << name << "; discarding";
   }
+  return false;
 }
 
 // The former avatar goes only when the record names the new one; else that goes.
@@ -185,20 +188,26 @@ void ChannelImages::savePendingAvatar(const ChannelData& channel, const std::str
 
 void ChannelImages::dropPendingAvatar(const std::string& channelId) {
   if (!ChannelData::exists(core_.db, channelId)) return;
-  const yul::os::Unlinker dropped(
-      fs::path(ChannelData(core_.db, channelId).getDirectory(core_.db)) / pendingName);
+  const ChannelData channel(core_.db, channelId);
+  const auto file = fs::path(channel.getDirectory(core_.db)) / pendingName;
+  const yul::os::Unlinker dropped(file);
+  if (channel.imagePath != file) return;
+  // It was the picture of a new channel, which the service hasn't taken.
+  if (ChannelData::clearImagePath(core_.db, channelId)) {
+    owner_.publisher->publishChannel({}, *channel.id, false);
+  }
 }
 
 void ChannelImages::discardPendingAvatar(const std::string& channelId, const Path& file) {
   if (ChannelData::exists(core_.db, channelId) &&
       file == fs::path(ChannelData(core_.db, channelId).getDirectory(core_.db)) / pendingName) {
-    const yul::os::Unlinker discarded(file);
+    dropPendingAvatar(channelId);
   }
 }
 
-void ChannelImages::savePendingChannelImage(const data::Channel& channel,
+bool ChannelImages::savePendingChannelImage(const data::Channel& channel,
                                             const std::string& bytes) {
-  prv_saveChannelImage(channel, bytes, std::nullopt);
+  return prv_saveChannelImage(channel, bytes, std::nullopt);
 }
 
 bool ChannelImages::promotePendingAvatar(const ChannelData& channel, const std::string& channelId,

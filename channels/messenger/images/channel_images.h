@@ -41,13 +41,13 @@ class ChannelImages : public yul::Concern<ChannelMessenger> {
   void dropPendingAvatar(const std::string& channelId);  // it would pass for any later avatar
   // After a failed upload of a file: removes it if it is that copy, and not the user's own picture.
   void discardPendingAvatar(const std::string& channelId, const Path& file);
-  // Makes it the image of a channel that the service doesn't know yet.
-  void savePendingChannelImage(const data::Channel& channel, const std::string& bytes);
+  // Makes it the image of a channel that the service doesn't know yet; false when it can't be kept.
+  bool savePendingChannelImage(const data::Channel& channel, const std::string& bytes);
 
  private:
   void prv_onChannelImageFetched(const std::string& channelId, const std::string& url,
                                  const yul::http::Response& response);
-  void prv_saveChannelImage(const data::Channel& channel, const std::string& bytes,
+  bool prv_saveChannelImage(const data::Channel& channel, const std::string& bytes,
                             const std::optional<std::string>& url);
   bool prv_adopt(const Path& file, bool isRecorded);
 

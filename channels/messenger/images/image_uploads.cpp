@@ -141,7 +141,7 @@ void ImageUploads::prv_onUploaded(const Shared& upload, const Response& response
   bool needsAttributes = false;
   if (const auto result = prv_parseUploadResponse(channelId, response.entity, needsAttributes)) {
     upload->onPublished(*result, upload->bytes);
-  } else if (!needsAttributes) {
+  } else if (!needsAttributes || (upload->isWanted && !upload->isWanted())) {
     upload->onFailure(false);
   } else if (!std::exchange(upload->retried, true)) {
     prv_upload(upload);

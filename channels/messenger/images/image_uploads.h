@@ -26,6 +26,7 @@ class ImageUploads : public yul::Concern<ChannelMessenger> {
     std::optional<std::string> hash = {};
     std::string
         attributesName;  // for the log: address and credential, and what they are needed for
+    std::function<bool()> isWanted = {};  // asked before a second attempt
     std::function<void(const std::string& publishResult, const std::string& bytes)> onPublished;
     std::function<void(bool isRefused)> onFailure;  // refused: by the store's status, or twice
   };

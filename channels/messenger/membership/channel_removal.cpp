@@ -10,6 +10,7 @@
 #include "channels/store/post.h"
 #include "messaging/conversations/publisher.h"
 #include "store/files.h"
+#include "store/query.h"
 
 namespace kmx::channels {
 namespace {
@@ -32,7 +33,7 @@ ChannelData remoteCopyOf(ChannelData data) {
 struct Removed : Channel::Removed {
   std::vector<kmx::data::ConversationUri> chats;
   std::vector<kmx::data::UserUri> chatUsers;
-  std::vector<Emittable> notifications, threads, posts;
+  std::vector<Emittable> notifications, threads, posts, pendingPosts;
 };
 
 bool remove(db::MasterDb& db, const Channel& channel, Removed& removed) {
@@ -48,6 +49,14 @@ bool remove(db::MasterDb& db, const Channel& channel, Removed& removed) {
     return false;
   }
   for (const auto& [externalId, sequence] : posts) removed.posts.emplace_back("id", sequence);
+  if (id) {
+    db::Query rows(db, "select PendingPostId from PendingPosts where ChannelExternalId = @id");
+    for (rows.bind("@id", *id); rows.next();) {
+      std::int64_t pendingPost;
+      rows >> pendingPost;
+      removed.pendingPosts.emplace_back(pendingPost);
+    }
+  }
   if (!Channel::remove(db, *channel.channelId, &removed)) return false;
   // The posts of one that is featured or recommended stay.
   if (id && !removed.data) data::ChannelPost::setIsNewForChannel(db, *id, false);
@@ -84,6 +93,7 @@ bool ChannelRemoval::removeLocalChannel(const Channel& channel, const SendArgs& 
   owner_.globals->clearHasNewChannelNotification();
   sendOne(ui, listRemove, list::localChannel, Emittable("uri", channel.uri), args);
   sendList(ui, listRemove, list::recentChannelPosts, removed.posts);
+  sendList(ui, listRemove, list::pendingPost, removed.pendingPosts);
   owner_.globals->clearHasNewChannelUpdate();
   if (channel.data.externalId) {
     owner_.resync->onMembershipChanged(*channel.data.externalId);

@@ -27,8 +27,9 @@ void ChannelEditing::channelCreate(const UiRequest& request) {
     owner_.publisher->publishChannel({}, id, true);
     // The picture can be uploaded only when the service has the channel.
     std::string image;
-    if (chosenImage && prv_readChannelImage(channel.uri, *chosenImage, image) && !image.empty()) {
-      owner_.images->savePendingChannelImage(channel, image);
+    if (chosenImage && prv_readChannelImage(channel.uri, *chosenImage, image) && !image.empty() &&
+        !owner_.images->savePendingChannelImage(channel, image)) {
+      prv_respondWithError(channel.uri, Error::NetworkFailure);
     }
     const data::ChannelData stored(core_.db, id);
     owner_.globals->asOwner(

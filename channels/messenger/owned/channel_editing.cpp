@@ -7,6 +7,7 @@
 #include "channels/messenger/membership/channel_removal.h"
 #include "channels/messenger/owned/channel_requests.h"
 #include "channels/steps.h"
+#include "runtime/guarded.h"
 
 namespace kmx::channels {
 namespace {
@@ -104,23 +105,27 @@ void ChannelEditing::prv_uploadChannelImage(const std::string& channelId, const 
                                             std::string bytes) {
   const auto onPublished = [=, this](const std::string& avatarUrl, const std::string& image) {
     YUL_LOG(5) << messengerName << ": Successfully uploaded image for channelId=" << channelId;
-    if (!Channel::isOwner(core_.db, channelId)) return;  // it has gone meanwhile
-    owner_.images->savePendingAvatar(data::ChannelData(core_.db, channelId), image);
-    prv_updateChannelImageOnServer(channelId, avatarUrl);
+    yul::guarded(messengerName, [&] {
+      if (!Channel::isOwner(core_.db, channelId)) return;  // it has gone meanwhile
+      owner_.images->savePendingAvatar(data::ChannelData(core_.db, channelId), image);
+      prv_updateChannelImageOnServer(channelId, avatarUrl);
+    });
+    turns_.onUploadEnded(channelId);
   };
   const auto onFailure = [=, this](bool isRefused) {
     prv_respondWithError(ChannelExternalUri(channelId), Error::NetworkFailure);
     if (isRefused) owner_.images->discardPendingAvatar(channelId, path);
+    turns_.onUploadEnded(channelId);
   };
-  owner_.uploads->uploadImage(
-      {.channelId = channelId,
-       .bytes = std::move(bytes),
-       .isChannelImage = true,
-       .attributesName =
-           "the media storage attributes of uploading image for channel with channelId=" +
-           channelId,
-       .onPublished = onPublished,
-       .onFailure = onFailure});
+  const ImageUploads::Upload upload{
+      .channelId = channelId,
+      .bytes = std::move(bytes),
+      .isChannelImage = true,
+      .attributesName =
+          "the media storage attributes of uploading image for channel with channelId=" + channelId,
+      .onPublished = onPublished,
+      .onFailure = onFailure};
+  turns_.takeUpload(channelId, [=, this] { owner_.uploads->uploadImage(upload); });
 }
 
 void ChannelEditing::prv_updateChannelImageOnServer(const std::string& channelId,

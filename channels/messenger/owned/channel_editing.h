@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "channels/messenger/channel_messenger.h"
+#include "channels/messenger/owned/upload_turns.h"
 #include "channels/store/channel.h"
 
 namespace kmx::channels {
@@ -45,6 +46,8 @@ class ChannelEditing : public yul::Concern<ChannelMessenger> {
   void prv_respondWithError(const protocol::ChannelUri& uri, Error::type error,
                             const Text& cookie = {},
                             std::optional<data::Channel::Status::type> status = {});
+
+  UploadTurns turns_;  // of avatars, by channel
 };
 
 }  // namespace kmx::channels

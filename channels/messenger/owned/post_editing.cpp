@@ -119,8 +119,21 @@ void PostEditing::prv_uploadImageOf(const PendingPost& post) {
        .attributesName =
            "the media storage attributes of uploading image for post with pendingPostId=" +
            std::to_string(id),
+       .isWanted = [id, this] { return prv_isPending(id); },
        .onPublished = onPublished,
        .onFailure = [id, this](bool) { prv_failPendingPost(id, Error::NetworkFailure); }});
+}
+
+// The user may have removed it.
+bool PostEditing::prv_isPending(std::int64_t id) const try {
+  const PendingPost post(core_.db, id);
+  return true;
+} catch (const not_found& e) {
+  YUL_LOG(5) << messengerName << ": Can't find pending post with pendingPostId=" << id << ": "
+             << e.what();
+  return false;
+} catch (const db_error&) {
+  return true;
 }
 
 void PostEditing::prv_sendPost(const PendingPost& post, const std::optional<std::string>& image) {
@@ -131,9 +144,12 @@ void PostEditing::prv_sendPost(const PendingPost& post, const std::optional<std:
     if (response.status == 201) return prv_onPostCreated(id, channelId, text, response.entity);
     YUL_LOG(2) << messengerName << ": Received error response from server when attempting to add a "
                << "post for pendingPostId=\"" << id << "\"; response status=" << response;
+    const bool isGone =
+        response.status == 404 && notFoundCode(response.entity) == code::channelGone;
     prv_failPendingPost(id, response.status == 401 ? Error::AuthorizationFailure
-                            : owner_.removal->isGone(response, channelId) ? Error::UnknownChannelId
-                                                                          : Error::NetworkFailure);
+                            : isGone               ? Error::UnknownChannelId
+                                                   : Error::NetworkFailure);
+    owner_.removal->isGone(response, channelId);  // the pending post goes with the channel
   };
   const auto url = core_.client.feedPath(post.channelExternalId);
   if (!core_.client.post(url, bodyOf(text), onResponse)) {
@@ -164,6 +180,7 @@ void PostEditing::prv_onPostCreated(std::int64_t id, const std::string& channelI
 }
 
 void PostEditing::prv_failPendingPost(std::int64_t id, PendingPost::Error::type error) {
+  if (!prv_isPending(id)) return;
   YUL_LOG(4) << messengerName << ": Responding with error when creating post with id=" << id;
   const PendingPost::Failure failure{id, error};
   if (!PendingPost::setError(core_.db, failure)) {
@@ -203,7 +220,9 @@ void PostEditing::requestChannelPostUpdate(const UiRequest& request) {
   if (imagePath == "") {
     YUL_LOG(4) << messengerName << ": Received empty image path, ignoring post's image";
   }
-  if (!imagePath || imagePath->empty()) return prv_sendPostUpdate(edit, text);
+  if (!imagePath || imagePath->empty()) {
+    return turns_.take(edit.postId, [=, this] { prv_sendPostUpdate(edit, text); });
+  }
 
   std::string image;
   const auto result = owner_.uploads->readImageFile(*imagePath, "post image", image);
@@ -215,15 +234,21 @@ void PostEditing::requestChannelPostUpdate(const UiRequest& request) {
     YUL_LOG(5) << messengerName
                << ": Successfully uploaded updated image for Post with id=" << edit.postId;
     prv_sendPostUpdate(edit, {text.content, text.title, publishResult});
+    turns_.onUploadEnded(edit.postId);
   };
-  owner_.uploads->uploadImage(
-      {.channelId = edit.channelId,
-       .bytes = std::move(image),
-       .hash = imageHash,
-       .attributesName =
-           "media storage attributes for uploading new image for post with id=" + edit.postId,
-       .onPublished = onPublished,
-       .onFailure = [=, this](bool) { prv_respondError(edit, "NetworkFailure"); }});
+  const auto onFailure = [=, this](bool) {
+    prv_respondError(edit, "NetworkFailure");
+    turns_.onUploadEnded(edit.postId);
+  };
+  const ImageUploads::Upload upload{
+      .channelId = edit.channelId,
+      .bytes = std::move(image),
+      .hash = imageHash,
+      .attributesName =
+          "media storage attributes for uploading new image for post with id=" + edit.postId,
+      .onPublished = onPublished,
+      .onFailure = onFailure};
+  turns_.takeUpload(edit.postId, [=, this] { owner_.uploads->uploadImage(upload); });
 }
 
 // Nothing when the post's id is none; the client has been told then.
@@ -288,7 +313,10 @@ void PostEditing::requestChannelPostDelete(const UiRequest& request) {
     if (response.status != 200) {
       YUL_LOG(2) << messengerName << ": Error removing post id=" << inQuotes(edit.postId) << ": "
                  << response;
-      if (!owner_.removal->isGone(response, edit.channelId, edit.client.cookie)) {
+      const auto key = data::parseSequence(edit.postId);
+      const bool isDeleted =  // elsewhere, or by a request before this one
+          response.status == 404 && key && !data::ChannelPost::exists(core_.db, key->externalId);
+      if (!owner_.removal->isGone(response, edit.channelId, edit.client.cookie) && !isDeleted) {
         return prv_respondError(edit, failureOf(response, "NetworkFailure"));
       }
     }

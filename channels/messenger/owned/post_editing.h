@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "channels/messenger/channel_messenger.h"
+#include "channels/messenger/owned/upload_turns.h"
 #include "channels/messenger/service/service_reader.h"
 #include "channels/store/pending_post.h"
 #include "ports/ui/message_sender.h"
@@ -41,11 +42,14 @@ class PostEditing : public yul::Concern<ChannelMessenger> {
   void prv_onPostCreated(std::int64_t id, const std::string& channelId, const PostText& sent,
                          const std::string& entity);
   void prv_failPendingPost(std::int64_t id, PendingPost::Error::type error);
+  bool prv_isPending(std::int64_t id) const;
 
   std::optional<std::string> prv_pathOf(const Edit& edit, const char* verb);
   void prv_sendPostUpdate(const Edit& edit, const PostText& text);
   void prv_onPostUpdated(const Edit& edit, const PostText& sent, const std::string& entity);
   void prv_respondError(const Edit& edit, const char* error);
+
+  UploadTurns turns_;  // by post
 };
 
 }  // namespace kmx::channels

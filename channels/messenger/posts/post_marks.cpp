@@ -1,5 +1,7 @@
 #include "channels/messenger/posts/post_marks.h"
 
+#include <map>
+
 #include "channels/client/channels_client.h"
 #include "channels/messenger/account/channel_globals.h"
 #include "channels/messenger/posts/posts.h"
@@ -86,7 +88,11 @@ void PostMarks::clearRecentChannelPostsNewFlag(const UiRequest& request) {
   }
   std::vector<ChannelPost::Fields> changes;
   if (!ChannelPost::clearIsNewUpTo(core_.db, *last, changes) || changes.empty()) return;
-  sendList(core_.ui, listChange, list::recentChannelPosts, changes);
+  std::map<std::string, std::vector<ChannelPost::Fields>> byChannel;
+  for (auto& change : changes) byChannel[change.channelExternalId].push_back(std::move(change));
+  for (const auto& [channelId, posts] : byChannel) {
+    owner_.posts->publishChanges(channelId, posts, {});
+  }
   owner_.globals->clearHasNewChannelUpdate();
 }
 

@@ -89,7 +89,13 @@ void Posts::prv_onChannelPostsResponse(const std::string& channelId,
   if (!page.images.empty()) sendList(core_.ui, listElements, list::postImage, page.images);
   sendList(core_.ui, sparseElements, list::channelPost, page.posts,
            page.posts.empty() && !range.isAscending ? unbounded(page.args) : page.args);
-  if (!page.isOlder) publishRecent(channelId, page.posts, {});
+  if (!page.isOlder) {
+    publishRecent(channelId, page.posts, {});
+  } else if (!Channel::isUpdateHidden(core_.db, channelId)) {
+    auto stored = page.posts;
+    std::erase_if(stored, [](const Post& post) { return !post.id; });
+    sendList(core_.ui, listChange, list::recentChannelPosts, stored);
+  }
   sendList(core_.ui, listRemove, list::post, page.vanished);
   page.vanished.insert(page.vanished.end(), page.trimmed.begin(), page.trimmed.end());
   publishRecent(channelId, {}, page.vanished);
@@ -155,8 +161,9 @@ std::vector<Posts::Post> Posts::prv_readPostsResponse(const std::string& channel
       continue;
     }
     const auto externalId = object.get("id").asString();
-    const bool hasChanged = changed.contains(externalId);
-    if (hasChanged && !Post::exists(core_.db, externalId)) continue;
+    const auto change = changed.find(externalId);
+    if (change != changed.end() && change->second) continue;
+    const bool hasChanged = change != changed.end() && Post::exists(core_.db, externalId);
     const auto& sequence = posts
                                .emplace_back(hasChanged ? Post(core_.db, externalId)
                                                         : readPost(channelId, object, reading))

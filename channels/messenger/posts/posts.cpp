@@ -40,9 +40,9 @@ bool Posts::update(const Post::Fields& changes) {
   return false;
 }
 
-void Posts::noteChange(const std::string& externalId) {
+void Posts::noteChange(const std::string& externalId, bool isGone) {
   std::erase_if(watched_, [](const auto& changed) { return changed.expired(); });
-  for (const auto& changed : watched_) changed.lock()->insert(externalId);
+  for (const auto& changed : watched_) (*changed.lock())[externalId] = isGone;
 }
 
 std::shared_ptr<const Posts::Changed> Posts::prv_watchChanges() {

@@ -1,8 +1,8 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <span>
 
 #include "channels/messenger/channel_messenger.h"
@@ -44,8 +44,9 @@ class Posts : public yul::Concern<ChannelMessenger> {
     PostText defaults = {};
   };
   Post readPost(const std::string& channelId, const Object& object, const Reading& reading);
-  bool update(const Post::Fields& changes);        // if it is stored; false after an error
-  void noteChange(const std::string& externalId);  // pages that are under way don't know it
+  bool update(const Post::Fields& changes);  // if it is stored; false after an error
+  // Pages that are under way don't know it.
+  void noteChange(const std::string& externalId, bool isGone = false);
 
   // A post stands in three lists: its channel's, the recent ones of all channels unless the user
   // has hidden its updates, and the single ones.
@@ -58,7 +59,7 @@ class Posts : public yul::Concern<ChannelMessenger> {
 
  private:
   struct Page;
-  using Changed = std::set<std::string>;  // external ids
+  using Changed = std::map<std::string, bool>;  // by external id, whether it is gone
 
   bool prv_isChannelUpdate(const std::string& channelId) const;
   std::shared_ptr<const Changed> prv_watchChanges();

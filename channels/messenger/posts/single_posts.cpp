@@ -80,7 +80,7 @@ bool Posts::prv_onGetPostResponse(const std::string& channelId, const std::strin
 // Pushed.
 
 void Posts::processNewPost(const Object& object, bool isPush) {
-  const auto channelId = object.get("channelId").asString();
+  auto channelId = object.get("channelId").asString();
   try {
     if (!data::ChannelData::exists(core_.db, channelId)) {
       YUL_LOG(2) << messengerName
@@ -88,6 +88,7 @@ void Posts::processNewPost(const Object& object, bool isPush) {
       return;
     }
     const Channel channel(core_.db, channelId);
+    channelId = *channel.data.externalId;  // as the screen knows it
     if (isPush && !channel.channelId) {
       YUL_LOG(4) << messengerName
                  << ": Can't process new push for post with channelId=" << inQuotes(channelId)
@@ -121,7 +122,7 @@ void Posts::processNewPost(const Object& object, bool isPush) {
 }
 
 void Posts::processUpdatedPost(const Object& object) {
-  const auto channelId = object.get("channelId").asString();
+  auto channelId = object.get("channelId").asString();
   const auto failure =
       ": Can't process push request for updated post with channelId=" + inQuotes(channelId);
   kmx::data::succeeds(messengerName, failure + ": ", [&] {
@@ -129,7 +130,8 @@ void Posts::processUpdatedPost(const Object& object) {
       YUL_LOG(2) << messengerName << failure << " since the channel doesn't exist";
       return;
     }
-    const auto changes = ServiceReader::readPostUpdate(object);
+    auto changes = ServiceReader::readPostUpdate(object);
+    channelId = changes.channelExternalId = *Channel(core_.db, channelId).data.externalId;
     if (Post::exists(core_.db, changes.externalId) &&
         Post(core_.db, changes.externalId).timeUpdated > changes.timeUpdated) {
       return;  // an older edit that was overtaken
@@ -146,7 +148,9 @@ void Posts::processDeletedPost(const Object& object) {
   const auto failure =
       ": Can't process push request for deleted post with channelId=" + inQuotes(channelId);
   kmx::data::succeeds(messengerName, failure + ": ", [&] {
-    if (Channel::exists(core_.db, channelId)) return removePostLocally(channelId, postId);
+    if (Channel::exists(core_.db, channelId)) {
+      return removePostLocally(*Channel(core_.db, channelId).data.externalId, postId);
+    }
     YUL_LOG(2) << messengerName << failure << " that doesn't exist";
   });
 }
@@ -159,7 +163,7 @@ void Posts::removePostLocally(const std::string& channelId, const std::string& p
                << ": Unable to delete post; Can't parse sequence =" << inQuotes(postId);
     return;
   }
-  noteChange(key->externalId);
+  noteChange(key->externalId, true);
   Post::remove(core_.db, key->externalId);  // else it goes with the next page
   const SendArgs ofChannel{.id = uriOf(channelId)};
   const Post::Removed removed{Emittable("id", postId)};
