@@ -142,8 +142,8 @@ void Conferences::prv_addParticipant(const data::User& user, Conversation& conve
 
   Transaction transaction(core_.db);
   const auto newcomer = conversation.addParticipant(user);
-  if (!newcomer) return;
-  if (owner && user.pin) {
+  if (!newcomer && !owner) return;
+  if (owner && user.pin) {  // again if he hasn't answered
     const yul::yul_im::ConfAllowInvite request(conversation.externalId, user.pin->text(),
                                                user.displayName, core_.profile->displayName,
                                                nullptr);
@@ -151,6 +151,7 @@ void Conferences::prv_addParticipant(const data::User& user, Conversation& conve
       throw db_error("the owner could not be asked");
     }
   }
+  if (!newcomer) return;
   data::TextMessage note(core_.db, conversation, newcomer.get(),
                          owner ? MessageType::ConfOutgoingInviteReq : MessageType::ConfUserJoined,
                          {.externalId = static_cast<std::int32_t>(core_.ids.next()),

@@ -65,8 +65,12 @@ TEST_F(Conferring, TheOwnerDecidesWhoComesIn) {
   startConference();
   for (Phone* phone : {&ann, &bob, &cat}) phone->settle(), phone->forget();
   invite(bob, atBob, cat);  // who is there already, and stays
+  treat(Type::ConfAllowInvite, {server::Fate::Lose});
   invite(bob, atBob, dan);
   notes(bob, "ConfOutgoingInviteReq", dan);
+  awaitSent(bob, Type::ConfAllowInvite);
+  server.behave();
+  invite(bob, atBob, dan);  // asks once more
   answer("Deny");
   notes(bob, "ConfOutgoingInviteReqDenied", dan);
 

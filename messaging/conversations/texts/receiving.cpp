@@ -321,6 +321,7 @@ void Arrival::prv_admitMembers() {
     const auto& user =
         newcomers_.emplace_back(core_.users, owner_.participants->introduced(data::Pin(pin), said));
     const auto entry = conversation_->addParticipant(*user, Participant::State::Active);
+    if (!entry) continue;
     notes_.emplace_back(core_.db, *conversation_, entry.get(), MessageType::ConfUserJoined,
                         data::TextMessage::NewFields{.timestamp = envelope_.timestamp});
   }
