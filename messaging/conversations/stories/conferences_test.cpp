@@ -134,7 +134,7 @@ TEST_F(Conferring, WhomATextNamesComesInOnlyAsAnotherAndWhileThereIsRoom) {
     gets(ann, "hi");
   };
   const Texts before = members(ann);
-  writes(101, "2c000009:Cat,");  // the phone that she had before
+  writes(101, "2c000009:Cat,2a000009:Ann,");  // the phones that they had before
   EXPECT_EQ(members(ann), before);
   writes(102, "2e000005:Eve,2e000006:Fay,");
   EXPECT_EQ(members(ann).size(), 4u);

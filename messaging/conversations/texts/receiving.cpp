@@ -309,10 +309,12 @@ void Arrival::prv_admitMembers() {
     return;
   }
   std::erase_if(members_, [&](const auto& named) {
-    return std::ranges::any_of(entries, [&](const Participant& entry) {
-      const auto& user = entry.user;
-      return user.displayName == named.second.displayName || (user.pin && *user.pin == named.first);
-    });
+    const auto& name = named.second.displayName;
+    return name == core_.profile->displayName ||
+           std::ranges::any_of(entries, [&](const Participant& entry) {
+             const auto& user = entry.user;
+             return user.displayName == name || (user.pin && *user.pin == named.first);
+           });
   });
   const auto taken = entries.size() + 1;  // one is the local user's
   const auto most = std::max<std::size_t>(core_.db.config().maxParticipants, taken) - taken;
