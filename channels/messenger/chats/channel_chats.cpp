@@ -52,10 +52,6 @@ void ChannelChats::startChannelChat(const UiRequest& request) try {
   }
   if (chat.isNew || chat.isAdded) {
     sendOne(core_.ui, listAdd, kmxds::list::conversation, chat);
-    if (std::vector<Participant> members;
-        Participant::loadByConversation(core_.db, chat.id, members)) {
-      core_.conversations.publisher->publishParticipants(kmxds::ListMessage::listAdd, members);
-    }
   } else if (chat.isChanged) {
     sendOne(core_.ui, listChange, kmxds::list::conversation, chat);
   }
