@@ -20,6 +20,7 @@
 #include "messaging/hvx_messenger/presence/now_playing.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/hvx_messenger/presence/shared_locations.h"
+#include "messaging/invitations/invitation_manager.h"
 #include "protocol/packet.h"
 #include "transfer/exchange/transfer_exchange.h"
 
@@ -125,6 +126,7 @@ void HvxMessenger::onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
     core_.conversations.receipts->applyDeliveryInfo(info);
   });
   contactKeys->onDeliveryInfo(info);
+  core_.invitations.onDeliveryInfo(info);
   serviceState->onYulImDeliveryInfo(info);
 }
 

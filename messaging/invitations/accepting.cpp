@@ -220,15 +220,19 @@ void InvitationManager::prv_processAccept(Invitation& invitation, const Pin& fro
   prv_confirmAcceptance(invitation, *contact);
 }
 
-void InvitationManager::prv_confirmAcceptance(const Invitation& invitation,
-                                              const Contact& contact) {
+// Without this the invitee has no contact. When it fails, the invitation goes again, and the same
+// acceptance comes back.
+void InvitationManager::prv_confirmAcceptance(Invitation& invitation, const Contact& contact) {
   const auto& profile = core_.profile;
   const auto to = contact.user.address();
-  core_.sender.send(InviteAcceptedDataBlob(
-                        std::to_string(reversed(invitation.cookie)), profile.pin().text(),
-                        profile->registrationPassword, profile.pin().text(), profile->displayName,
-                        yul::yul_im::ClientVersion::type(profile.clientVersion()), nullptr),
-                    to);
+  invitation.markSent(core_.db, false);
+  const auto sent = core_.sender.send(
+      InviteAcceptedDataBlob(std::to_string(reversed(invitation.cookie)), profile.pin().text(),
+                             profile->registrationPassword, profile.pin().text(),
+                             profile->displayName,
+                             yul::yul_im::ClientVersion::type(profile.clientVersion()), nullptr),
+      to);
+  if (sent) unreported_[sent.id] = invitation.id;
   prv_introduceTo(contact);
   if (contact.user.clientVersion) return;
   core_.sender.send(

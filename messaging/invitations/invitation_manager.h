@@ -190,7 +190,7 @@ class InvitationManager {
                       std::optional<std::int64_t> categoryId);
   void prv_sendAccept(const Invitation& invitation);
   void prv_processAccept(Invitation& invitation, const data::Pin& from, const Data& accept);
-  void prv_confirmAcceptance(const Invitation& invitation, const data::Contact& contact);
+  void prv_confirmAcceptance(Invitation& invitation, const data::Contact& contact);
   std::optional<data::Contact> prv_addOrUpdateContact(const Invitation& invitation,
                                                       const Peer& peer);
   std::string prv_keyForRecord(const std::string& key) const;

@@ -300,11 +300,13 @@ bool Invitation::setStatus(MasterDb& db, Status::type value) {
   return true;
 }
 
-bool Invitation::markSent(MasterDb& db) {
-  YUL_LOG(6) << className << ": Setting MsgState to Sent for id=" << id;
+bool Invitation::markSent(MasterDb& db, bool value) {
+  YUL_LOG(6) << className << ": Setting MsgState to " << (value ? "Sent" : "Unsent")
+             << " for id=" << id;
   bool found = false;
   succeeds(className, ": Error setting MsgState for id=" + std::to_string(id) + ": ", [&] {
-    found = Query(db, "update Invitations set MsgState = 1 where InvitationId = @id")
+    found = Query(db, "update Invitations set MsgState = @value where InvitationId = @id")
+                .bind("@value", value)
                 .bind("@id", id)
                 .run() == 1;
     if (!found) {
@@ -312,7 +314,7 @@ bool Invitation::markSent(MasterDb& db) {
                  << "; invitation not found";
     }
   });
-  isSent |= found;
+  if (found) isSent = value;
   return found;
 }
 

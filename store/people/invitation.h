@@ -65,7 +65,7 @@ struct Invitation {
 
   // Also marks the invitation read. False when there are too many contacts to accept it.
   bool setStatus(MasterDb& db, Status::type status);
-  bool markSent(MasterDb& db);
+  bool markSent(MasterDb& db, bool value = true);
   // Of an acceptance, which has yet to be sent.
   bool recordKeys(MasterDb& db, const std::string& localPublicKey, const std::string& encryptionKey,
                   const std::string& confirm, std::optional<std::int64_t> categoryId);

@@ -175,6 +175,20 @@ TEST_F(Invitations, ThatTimeOutGoAtTheNextStartAndOnlyThen) {
   EXPECT_TRUE(std::ranges::none_of(server.packets(), isInvitation));
 }
 
+TEST_F(Invitations, TheInviteeGetsHisContactThoughTheLastMessageWasLost) {
+  startAsStrangers({ann, bob});
+  server.intercept([](const auto& packet) {
+    const bool isLate = carries(packet, yul::yul_im::Message::InviteAcceptedDataBlob);
+    return isLate ? std::optional(server::Verdict{server::Fate::Refuse, 6}) : std::nullopt;
+  });
+  invite(ann, bob);
+  accept(bob, asked(bob));
+  ann.awaitLog("Error HvxTimeout");
+  server.behave();
+  ann.restart();
+  becomeContacts(ann, bob);
+}
+
 TEST_F(Invitations, AnAcceptanceCanBeTakenBackBeforeTheInviterHearsOfIt) {
   startAsStrangers({ann, bob});
   invite(ann, bob);
