@@ -46,6 +46,8 @@ const std::set<std::string> unannounced = {
     // Announced a second later than it is, so that the screen draws anew.
     "groupConversation.latestTimestamp",
     "groupPicture.timestamp",
+    // It falls back when the latest update is cleared.
+    "group.latestGroupUpdateTimestamp",
     // When it was read.
     "groupCalendarAppointment.syncVersion",
     // The name of a "groupContact", and the id of a "userKeyExchange", which speak for themselves.
@@ -55,6 +57,8 @@ const std::set<std::string> unannounced = {
     "message is gone",
     "ephemeralMetaData is gone",
     "textMessageContext is gone",
+    // The "user" tells.
+    "pinToUser is gone",
     // The "localChannel" tells.
     "channel is gone",
     "post is gone",
@@ -62,6 +66,9 @@ const std::set<std::string> unannounced = {
     // One person may have several URIs.
     "groupContact is gone",
 };
+
+// Whole lists that also come unasked, besides those that are many.
+const std::set<std::string> comesAgain = {"channelCategory", "featuredChannel", "recentUpdate"};
 
 // Those whose changes come whole, so that what they lack is gone.
 const std::set<std::string> changedWhole = {"groupCalendarAppointment", "groupChat",
@@ -157,6 +164,7 @@ Mirror::Elements Mirror::prv_ask(const std::string& type, const std::string& id)
 }
 
 void Mirror::askForAll() {
+  hasAsked_ = false;
   const auto ask = [&](const std::string& request) {
     screen_.answersTo(request);
     for (const Json& message : screen_.takeAll()) take(message);
@@ -173,6 +181,7 @@ void Mirror::askForAll() {
                Raw{id.empty() ? "" : fill(R"(,"id":"$")", id)}));
     }
   }
+  hasAsked_ = true;
 }
 
 void Mirror::take(const Json& message) {
@@ -181,6 +190,12 @@ void Mirror::take(const Json& message) {
   const Json body(node);
   if (!body.node().isObject() || !body.has("type") || !kinds_.contains(body["type"])) return;
   const std::string type = body["type"];
+  // Others ask again and again, which this screen doesn't; but some lists come once more unasked.
+  if (name != "listChunk") {
+    isForOthers_ =
+        hasAsked_ && name == "listAll" && !owners.contains(type) && !comesAgain.contains(type);
+  }
+  if (isForOthers_) return;
   Elements& list = lists_[{type, owners.contains(type) && body.has("id") ? body["id"].str() : ""}];
   if (name == "listAll") list.clear();
   if (!body.has("elements")) return;

@@ -37,6 +37,7 @@ class Mirror {
   std::map<std::string, Kind> kinds_;                              // by type
   std::vector<std::string> types_;                                 // in the order of the tables
   std::map<std::pair<std::string, std::string>, Elements> lists_;  // by type and id
+  bool hasAsked_ = false, isForOthers_ = false;
 };
 
 }  // namespace testing_support
