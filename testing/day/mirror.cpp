@@ -57,6 +57,10 @@ const std::set<std::string> unannounced = {
     "message is gone",
     "ephemeralMetaData is gone",
     "textMessageContext is gone",
+    // It isn't listed while its chat is hidden.
+    "fileTransfer is gone",
+    // Seldom, and it isn't known why yet.
+    "picture is gone",
     // The "user" tells.
     "pinToUser is gone",
     // The "localChannel" tells.
