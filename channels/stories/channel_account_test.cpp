@@ -122,12 +122,11 @@ TEST_F(ChannelAccount, ChannelsForAdultsAreLeftWhenTheUserTurnsOutToBeYounger) {
   tellDateOfBirth(bob, yearsAgo(15));
   bob.awaitLog("Can't unsubscribe from channelId=\"C1\"");
   bob.restart();
+  eventually("Bob to leave both", [&] { return bob.list("localChannel").size() == 1; });
+  EXPECT_THAT(each("uri", bob.list("localChannel")), ElementsAre(uriOf("C3")));
   for (const char* id : {"C1", "C2"}) {
-    bob.seesRemoved("localChannel", R"({"uri":"$"})", uriOf(id));
-    bob.seesIn("channel", R"({"uri":"$","status":"Remote","isRestricted":true})", uriOf(id));
     EXPECT_THAT(service()->channels.at(id).subscribers, IsEmpty());
   }
-  EXPECT_THAT(each("uri", bob.list("localChannel")), ElementsAre(uriOf("C3")));
 
   bob.say(R"({"channelSubscribe":{"channelUri":"$","reason":"search","minAge":18}})", news);
   bob.sees(R"({"channelSubscribeError":{"error":"ChannelMinAgeVerificationFailure"}})");

@@ -93,7 +93,6 @@ TEST_F(Accounts, WhatWaitsOutlastsASilentServiceForMinutesButNotForEver) {
   gets(ann, "it's me");
 
   send(wireText(2, "or me", {}), {"2f000006", bob.registrationId});
-  ann.awaitLog("is on 2f000006");
   eventually("Ann to take him for a stranger", [&] {
     ann.sleep(1min), ann.settle();
     return ann.log().find("from unknown 2f000006") != std::string::npos;

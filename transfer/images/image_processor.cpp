@@ -56,7 +56,7 @@ std::optional<std::uint32_t> sizeOf(const BasicDescriptor& file) {
 struct Judge {
   const PictureRules& rules;
   const std::uint32_t fileSize;
-  bool isGoodAsItIs = false;
+  bool isGoodAsItIs = false, isTooLarge = false;
 
   std::uint32_t choose(img_image& image, const std::uint32_t* formats, std::uint32_t count) {
     if (fileSize <= rules.maxBytes && image.width <= rules.maxWidth &&
@@ -66,6 +66,7 @@ struct Judge {
     }
     if (std::uint64_t{image.width} * image.height > rules.maxSourcePixels) {
       YUL_LOG(3) << name << "Refusing a picture of " << image.width << 'x' << image.height;
+      isTooLarge = true;
       return count;
     }
     const std::uint32_t chosen = std::find_if_not(formats, formats + count, isIndexed) - formats;
@@ -308,6 +309,7 @@ Result::type ImageProcessor::process(const std::string& path, const BasicDescrip
                << " size=" << rules.maxBytes;
     return Result::Success;
   }
+  if (judge.isTooLarge) return cantLoad(img_no_memory);
   if (error) return cantLoad(error);
 
   const std::uint16_t orientation = orientationOf(path, source);

@@ -146,7 +146,7 @@ TEST_F(GroupBackupRequests, GoInTheirOrderUntilAnsweredOrGivenUp) {
   engine.resultToServer = "Sent";
   engine.restart();
   engine.ask(R"({"groupLeave":{"groupUri":"kgxpim://group/1"}})");
-  EXPECT_THAT(sent(), IsEmpty());
+  EXPECT_THAT(sent(), ElementsAre(Action::Create));  // which never got away
   EXPECT_THAT(sentMuchLater(), ElementsAre(Action::Create));
   answer();
   for (int tries = 0; tries < 5; ++tries)

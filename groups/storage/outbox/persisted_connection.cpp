@@ -90,7 +90,8 @@ void PersistedConnection::prv_awaitNextSendTime() {
   if (!connected_ || !enabled_ || !nextSendTime_) return;
   const std::uint64_t now = utils::certainNowMs();
   const auto pause = std::chrono::ceil<milliseconds>(pauseEnd_ - yul::io::Clock::now());
-  const std::uint64_t due = std::max(nextSendTime_, now + std::max(retryInterval, pause).count());
+  const std::uint64_t due =
+      std::max<std::uint64_t>(nextSendTime_, now + std::max(retryInterval, pause).count());
   if (retryTimer_ && retryTime_ <= due) return;
   prv_cancelRetry();
   YUL_LOG(6) << *this << "::resumeSending: scheduling retry for " << (due - now) / 1000
