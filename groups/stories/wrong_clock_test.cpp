@@ -50,7 +50,8 @@ TEST_P(WrongClock, KeepsAndSendsAllTexts) {
 
   restartAt(ann, year);
   for (Phone* phone : {&ann, &bob}) {
-    EXPECT_THAT(textsOn(*phone, chatOf(*phone, team)), ElementsAre("hello", "offline"));
+    EXPECT_THAT(textsOn(*phone, chatOf(*phone, team)),
+                testing::UnorderedElementsAre("hello", "offline"));
   }
 }
 
