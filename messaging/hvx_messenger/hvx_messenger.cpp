@@ -97,8 +97,11 @@ yul::hvx::DeliveryResult::type HvxMessenger::prv_receive(const yul::hvx::Message
 bool HvxMessenger::prv_postpone(const yul::hvx::MessageIn& packet,
                                 const yul::yul_im::PacketInfo* info) {
   if (!yul::pin::isValid(packet.from.address)) return false;
-  return accountPins->postpone(info ? info->registrationId : std::nullopt,
-                               data::Pin(packet.from.address), packet.data.size(),
+  const auto id = info ? info->registrationId : std::nullopt;
+  const data::Pin from(packet.from.address);
+  // Nearly none does: only then is the packet worth a copy.
+  if (!accountPins->mustWait(id, from)) return false;
+  return accountPins->postpone(id, from, packet.data.size(),
                                [this, packet = packet, data = std::string(packet.data)]() mutable {
                                  packet.data = data;
                                  prv_receive(packet, false);

@@ -18,7 +18,6 @@ using data::ChannelData;
 
 constexpr char pendingName[] = "pending_image";
 constexpr char avatarPrefix[] = "image";
-constexpr unsigned maxUnaskedPerHour = 5;
 
 // Each avatar has a name of its own, so that the screen sees that it is another.
 fs::path newAvatarFile(const fs::path& directory) {
@@ -110,15 +109,11 @@ void ChannelImages::requestIfNeeded(const ChannelData& channel) {
 }
 
 void ChannelImages::requestUnasked(const std::string& channelId, const std::string& url) {
-  auto& fetches = unasked_[channelId];
-  const auto now = yul::io::Clock::now();
-  if (!fetches.count || now - fetches.since >= std::chrono::hours(1)) fetches = {.since = now};
-  if (fetches.count == maxUnaskedPerHour) {
+  if (!unasked_.take(channelId)) {
     YUL_LOG(4) << messengerName << ": The avatar of channelId=" << inQuotes(channelId)
                << " changes too often; fetching it when it is asked for";
     return;
   }
-  ++fetches.count;
   requestChannelImage(channelId, url);
 }
 

@@ -2,11 +2,10 @@
 
 #include <filesystem>
 #include <functional>
-#include <map>
 #include <optional>
 
 #include "channels/messenger/channel_messenger.h"
-#include "runtime/io/clock.h"
+#include "runtime/quota.h"
 
 namespace kmx::channels::data {
 class Channel;
@@ -51,13 +50,8 @@ class ChannelImages : public yul::Concern<ChannelMessenger> {
                             const std::optional<std::string>& url);
   bool prv_adopt(const Path& file, bool isRecorded);
 
-  struct Fetches {
-    yul::io::Clock::time_point since;
-    unsigned count = 0;
-  };
-
   const std::shared_ptr<void> cookies_;
-  std::map<std::string, Fetches> unasked_;  // by channel
+  yul::Quota unasked_{5, std::chrono::hours(1)};  // of a channel
 };
 
 }  // namespace kmx::channels

@@ -3,11 +3,11 @@
 #include <optional>
 #include <vector>
 
-#include "groups/common/quota.h"
 #include "groups/core/group/group_manager.h"
 #include "groups/core/members/group_member.h"
 #include "groups/forward.h"
 #include "runtime/concern.h"
+#include "runtime/quota.h"
 
 namespace kgx::core {
 
@@ -27,7 +27,7 @@ class MemberRecords : public yul::Concern<GroupManager> {
                       const Pin& requester);
 
  private:
-  utils::Quota answers_{1, std::chrono::minutes(1)};
+  yul::Quota answers_{1, std::chrono::minutes(1)};
 };
 
 }  // namespace kgx::core

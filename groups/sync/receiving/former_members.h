@@ -3,10 +3,10 @@
 #include <list>
 #include <memory>
 
-#include "groups/common/quota.h"
 #include "groups/forward.h"
 #include "groups/sync/receiving/group_sync_receiver.h"
 #include "runtime/concern.h"
+#include "runtime/quota.h"
 
 namespace kgx::sync {
 
@@ -22,7 +22,7 @@ class FormerMembers : public yul::Concern<GroupSyncReceiver> {
  private:
   void prv_tell(std::uint32_t groupId, const Pin& member);
 
-  utils::Quota reminders_{1, std::chrono::hours(24)};  // for each
+  yul::Quota reminders_{1, std::chrono::hours(24)};  // for each
   std::list<std::weak_ptr<yul::io::TimerTask>> timers_;
 };
 

@@ -2,10 +2,10 @@
 
 #include <cstdint>
 
-#include "groups/common/quota.h"
 #include "groups/forward.h"
 #include "groups/sync/receiving/group_sync_receiver.h"
 #include "runtime/concern.h"
+#include "runtime/quota.h"
 
 namespace kgx::sync {
 
@@ -25,7 +25,7 @@ class Greetings : public yul::Concern<GroupSyncReceiver> {
   bool prv_shouldProcessHello(std::uint32_t groupId, const Pin& member);
 
   // An answer is all that the user has written of late.
-  utils::Quota answers_{5, std::chrono::hours(1)}, returns_{5, std::chrono::hours(1)};
+  yul::Quota answers_{5, std::chrono::hours(1)}, returns_{5, std::chrono::hours(1)};
 };
 
 }  // namespace kgx::sync

@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
-#include "groups/common/quota.h"
 #include "groups/forward.h"
+#include "runtime/quota.h"
 
 namespace kgx::msg::kgxd {
 struct IncomingKgxdMessage;
@@ -78,7 +78,7 @@ class GroupSyncReceiver {
   const Neighbours core_;
   std::list<PendingMessage> pending_;
   std::shared_ptr<yul::io::TimerTask> nextBatch_;
-  utils::Quota newTables_{500, std::chrono::hours(1)};  // of a group; a newcomer gets all at once
+  yul::Quota newTables_{500, std::chrono::hours(1)};  // of a group; a newcomer gets all at once
 
  public:
   const Options options;

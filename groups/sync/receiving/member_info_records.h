@@ -4,10 +4,10 @@
 #include <memory>
 #include <vector>
 
-#include "groups/common/quota.h"
 #include "groups/forward.h"
 #include "groups/sync/receiving/group_sync_receiver.h"
 #include "runtime/concern.h"
+#include "runtime/quota.h"
 
 namespace kgx::sync {
 
@@ -33,7 +33,7 @@ class MemberInfoRecords : public yul::Concern<GroupSyncReceiver> {
   bool prv_show(const ReceivedRecord& in, const Pin& member);  // false: it has no contact
 
   std::vector<std::weak_ptr<yul::io::TimerTask>> adminTimers_;
-  utils::Quota avatars_{120, std::chrono::hours(1)};  // of a group; a newcomer gets all at once
+  yul::Quota avatars_{120, std::chrono::hours(1)};  // of a group; a newcomer gets all at once
 };
 
 }  // namespace kgx::sync

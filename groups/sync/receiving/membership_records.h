@@ -1,9 +1,9 @@
 #pragma once
 
-#include "groups/common/quota.h"
 #include "groups/forward.h"
 #include "groups/sync/receiving/group_sync_receiver.h"
 #include "runtime/concern.h"
+#include "runtime/quota.h"
 
 namespace kgx::sync {
 
@@ -22,7 +22,7 @@ class MembershipRecords : public yul::Concern<GroupSyncReceiver> {
   bool prv_handleIcon(const database::Record& record, const data::Group& group);
   bool prv_showGroup(std::uint32_t groupId);
 
-  utils::Quota announcements_{3, std::chrono::hours(1)};  // of a group's id at the server
+  yul::Quota announcements_{3, std::chrono::hours(1)};  // of a group's id at the server
 };
 
 }  // namespace kgx::sync

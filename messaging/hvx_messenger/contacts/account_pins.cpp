@@ -53,6 +53,12 @@ bool AccountPins::Question::isAskedBy(const Pin& pin) const {
   return std::ranges::find(messages, pin, &Message::from) != messages.end();
 }
 
+bool AccountPins::mustWait(std::optional<std::int64_t> registrationId, const Pin& from) const {
+  return std::ranges::any_of(questions_,
+                             [&](const auto& entry) { return entry.second.isAskedBy(from); }) ||
+         (registrationId && prv_isElsewhere(*registrationId, from));
+}
+
 bool AccountPins::postpone(std::optional<std::int64_t> registrationId, const Pin& from,
                            std::size_t size, std::function<void()> handle) {
   auto question = std::ranges::find_if(

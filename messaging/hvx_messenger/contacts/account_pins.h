@@ -27,6 +27,8 @@ class AccountPins : public yul::Concern<HvxMessenger> {
  public:
   using Concern::Concern;
 
+  // Whether postpone() would take what comes from there, if there is room.
+  bool mustWait(std::optional<std::int64_t> registrationId, const yul::pin::Pin& from) const;
   // Takes the handling of something that came from a PIN, and of so many bytes, when that has to
   // wait: for the service, or behind what the PIN has sent before. False when it needn't, and when
   // too much waits already: then the caller goes on.

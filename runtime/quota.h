@@ -7,13 +7,13 @@
 
 #include "runtime/io/clock.h"
 
-namespace kgx::utils {
+namespace yul {
 
 // How often something is done for each who asks: so many times in a period, which begins with the
 // first.
 class Quota {
  public:
-  using Clock = yul::io::Clock;
+  using Clock = io::Clock;
 
   Quota(std::uint32_t times, Clock::duration period) : times_(times), period_(period) {}
 
@@ -35,4 +35,4 @@ class Quota {
   std::map<std::string, Taken> taken_;
 };
 
-}  // namespace kgx::utils
+}  // namespace yul
