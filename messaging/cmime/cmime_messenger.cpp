@@ -31,7 +31,7 @@ DeliveryResult::type CmimeMessenger::receive(const MessageIn& message) try {
   if (!binary.empty()) {
     prv_receiveInvitation(message, from, text, binary);
   } else if (text == invitation::incorrectAnswerText) {
-    core_.invitations.onCmimeInvitation({from, text});
+    core_.invitations.onCmimeInvitation({from, text}, message.data.size());
   } else {
     YUL_LOG(6) << name << ": Can't process CMIME in " << message
                << " as an Invite, proxying message";
@@ -50,7 +50,8 @@ DeliveryResult::type CmimeMessenger::receive(const MessageIn& message) try {
 void CmimeMessenger::prv_receiveInvitation(const MessageIn& message, const Pin& from,
                                            const std::string& text, const std::string& binary) try {
   YUL_LOG(7) << name << ": Received CMIME Invite: " << binary.size() << " bytes";
-  core_.invitations.onCmimeInvitation({from, text, invitation::InvitationData::parse(binary)});
+  core_.invitations.onCmimeInvitation({from, text, invitation::InvitationData::parse(binary)},
+                                      message.data.size());
 } catch (const invitation::invalid_invitation& error) {
   YUL_LOG(4) << name << ": Can't process CMIME in " << message << " as an Invite: " << error.what();
 }

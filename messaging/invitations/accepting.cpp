@@ -232,7 +232,7 @@ void InvitationManager::prv_confirmAcceptance(Invitation& invitation, const Cont
                              profile->displayName,
                              yul::yul_im::ClientVersion::type(profile.clientVersion()), nullptr),
       to);
-  if (sent) unreported_[sent.id] = invitation.id;
+  if (sent) unreported_.add(sent.id, invitation.id);
   prv_introduceTo(contact);
   if (contact.user.clientVersion) return;
   core_.sender.send(

@@ -51,15 +51,15 @@ void InvitationManager::prv_sendOverRelay(const data::Pin& to, const Invitation&
   const auto greeting = type == Data::Type::New ? invitation.greeting : "";
   const auto [result, messageId] = core_.cmime.sendInvite({to, greeting, std::move(payload)});
   const bool isOnItsWay = result <= yul::hvx::RateLimiter::SendResult::Queued;
-  if (isOnItsWay && type != Data::Type::Delete) unreported_[messageId] = invitation.id;
+  if (isOnItsWay && type != Data::Type::Delete) unreported_.add(messageId, invitation.id);
 }
 
 void InvitationManager::onDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
   using Info = yul::hvx::DeliveryInfo;
-  const auto entry = unreported_.extract(info.id);
-  if (!entry || (info.status == Info::Status::Error && isTemporary(info.error))) return;
+  const auto id = unreported_.take(info.id);
+  if (!id || (info.status == Info::Status::Error && isTemporary(info.error))) return;
   // It may have been deleted meanwhile.
-  data::succeeds([&] { Invitation(core_.db, entry.mapped()).markSent(core_.db); });
+  data::succeeds([&] { Invitation(core_.db, *id).markSent(core_.db); });
 }
 
 bool InvitationManager::prv_sendEmail(const Invitation& invitation, const std::string& body,

@@ -2,13 +2,13 @@
 
 #include <chrono>
 #include <functional>
-#include <map>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "messaging/cmime/cmime_messenger.h"
 #include "ports/relay/envelope.h"
+#include "ports/relay/unreported.h"
 #include "ports/ui/message_sender.h"
 #include "store/people/invitation.h"
 
@@ -144,7 +144,8 @@ class InvitationManager {
                                      const data::Pin& from);
 
   // Invitations, and answers to them, come as messages for old clients, too.
-  void onCmimeInvitation(const invitation::CmimeInvitation& invitation);
+  void onCmimeInvitation(const invitation::CmimeInvitation& invitation,
+                         std::size_t size);  // of its message
   // From a mail or a tag that the user has opened.
   void processInviteData(const std::string& base64, data::Invitation::Method::type method,
                          bool autoAccept, const std::optional<std::string>& cookie);
@@ -216,7 +217,7 @@ class InvitationManager {
   const Neighbours core_;
   const Options options_;
   std::string barcodeHash_;
-  std::map<std::uint32_t, std::int64_t> unreported_;  // invitations, by their relay message
+  yul::hvx::Unreported<std::int64_t> unreported_;  // invitations
 };
 
 std::ostream& operator<<(std::ostream& out, const InvitationManager&);

@@ -51,12 +51,12 @@ std::string missingOfAccept(const invitation::InvitationData& accept) {
 
 }  // namespace
 
-void InvitationManager::onCmimeInvitation(const invitation::CmimeInvitation& invitation) {
-  const auto& [from, text, payload] = invitation;
+void InvitationManager::onCmimeInvitation(const invitation::CmimeInvitation& invitation,
+                                          std::size_t size) {
+  const auto& payload = invitation.data;
   const auto id = payload ? payload->registrationId : std::nullopt;
-  const auto size = text.size() + (payload ? payload->encode().size() : 0);
   const auto take = [this, invitation] { prv_receive(invitation); };
-  if (!core_.hvxMessenger.accountPins->postpone(id, from, size, take)) take();
+  if (!core_.hvxMessenger.accountPins->postpone(id, invitation.pin, size, take)) take();
 }
 
 void InvitationManager::prv_receive(const invitation::CmimeInvitation& invitation) {

@@ -84,7 +84,7 @@ void Conferences::prv_sendConfInvite(Conversation& conversation, const Notes& no
     lists.appendParticipantList(existing, invitation.participants);
     if (!newcomers.empty()) {
       const auto sent = core_.sender.send(invitation, newcomers);
-      if (sent) invited_[sent.id] = {conversation.id, std::move(newcomers)};
+      if (sent) invited_.add(sent.id, {conversation.id, std::move(newcomers)});
     }
   }
 
@@ -98,11 +98,11 @@ void Conferences::prv_sendConfInvite(Conversation& conversation, const Notes& no
 }
 
 bool Conferences::applyDeliveryInfo(const yul::hvx::DeliveryInfo& info) try {
-  const auto invited = invited_.extract(info.id);
+  const auto invited = invited_.take(info.id);
   if (!invited) return false;
   if (info.status != yul::hvx::DeliveryInfo::Status::Error) return true;
-  auto conversation = Conversation::loadById(core_.db, invited.mapped().conversationId);
-  for (const auto& member : invited.mapped().members) {
+  auto conversation = Conversation::loadById(core_.db, invited->conversationId);
+  for (const auto& member : invited->members) {
     if (!info.destinations.empty() && !std::ranges::count(info.destinations, member.pin)) continue;
     participantLeft(knownUser(core_.db, data::Pin(member.pin)), conversation,
                     yul::yul_im::ConfLeaveReason::None, data::now());
@@ -142,7 +142,7 @@ void Conferences::prv_sendProtectedToEach(const ConfInvite& invitation, Conversa
     if (note != notes.end()) protection.messageId = note->externalId;
     const auto to = participant.user.address();
     const auto sent = core_.sender.send(invitation, to, {.protection = protection});
-    if (sent) invited_[sent.id] = {conversation.id, {to}};
+    if (sent) invited_.add(sent.id, {conversation.id, {to}});
   }
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <deque>
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -10,6 +9,7 @@
 #include "messaging/conversations/chats/participants.h"
 #include "messaging/conversations/conversation_manager.h"
 #include "ports/relay/envelope.h"
+#include "ports/relay/unreported.h"
 #include "protocol/enumerations.h"
 #include "store/record.h"
 
@@ -110,8 +110,8 @@ class Conferences : public yul::Concern<ConversationManager> {
     std::int64_t conversationId;
     std::vector<yul::yul_im::RecipientAddress> members;
   };
-  std::map<std::uint32_t, Invited> invited_;  // by the packets on their way to the relay
-  std::deque<std::string> left_;              // external ids, the latest of this run
+  yul::hvx::Unreported<Invited> invited_;
+  std::deque<std::string> left_;  // external ids, the latest of this run
 };
 
 }  // namespace kmx::core

@@ -50,8 +50,7 @@ void PrivateChats::startChat(const data::JsonReader& body) {
       owner_.publisher->publishParticipants(ListMessage::listAdd, members);
     }
     if (std::vector<data::FileTransfer> files;
-        previous && data::FileTransfer::loadAll({.db = core_.db}, files)) {
-      std::erase_if(files, [&](const auto& file) { return file.conversationUri != uri; });
+        previous && data::FileTransfer::loadByConversation(core_.db, chat.id, files)) {
       sendList(core_.ui, ListMessage::listChange, kmxds::list::fileTransfer, files);
     }
     if (!isPrivate) return;

@@ -54,7 +54,7 @@ void MessageRecall::recallMessage(const data::JsonReader& body) try {
                            isConference ? std::optional(false) : std::nullopt),
       addressesOf(participants), {.kindFlag = conversation.has(Conversation::Private)});
   if (!waits) return;
-  sent ? void(requests_[sent.id] = message.id) : prv_fail(message.id);
+  sent ? requests_.add(sent.id, message.id) : prv_fail(message.id);
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Failed to process KMXDS recallMessage: " << e.what();
 }
@@ -124,13 +124,9 @@ void MessageRecall::prv_publish(Messages& changed, std::int64_t namedId) {
 }
 
 bool MessageRecall::applyDeliveryInfo(const yul::hvx::DeliveryInfo& info) try {
-  using Status = yul::hvx::DeliveryInfo::Status;
-  const auto found = requests_.find(info.id);
-  if (found == requests_.end()) return false;
-  const auto messageId = found->second;
-  if (info.status != Status::Acked) requests_.erase(found);
-  if (info.status == Status::Error) prv_fail(messageId);
-  return true;
+  const auto messageId = requests_.take(info.id);
+  if (messageId && info.status == yul::hvx::DeliveryInfo::Status::Error) prv_fail(*messageId);
+  return messageId.has_value();
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Failed to record that a recall failed: " << e.what();
   return true;

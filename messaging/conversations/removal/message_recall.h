@@ -1,9 +1,8 @@
 #pragma once
 
-#include <map>
-
 #include "messaging/conversations/conversation_manager.h"
 #include "ports/relay/envelope.h"
+#include "ports/relay/unreported.h"
 #include "store/messages/texts/text_message.h"
 
 namespace yul::yul_im {
@@ -45,7 +44,7 @@ class MessageRecall : public yul::Concern<ConversationManager> {
   void prv_sendResult(const data::TextMessage& message);
   void prv_fail(std::int64_t messageId);
 
-  std::map<std::uint32_t, std::int64_t> requests_;  // the messages, by the packets on their way
+  yul::hvx::Unreported<std::int64_t> requests_;  // the messages that they are about
 };
 
 }  // namespace kmx::core

@@ -1,12 +1,12 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
+#include "ports/relay/unreported.h"
 #include "runtime/pin/pin.h"
 
 namespace yul::yul_im {
@@ -77,7 +77,7 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
   bool prv_isProven(const yul::yul_im::DeleteContactBlob& message,
                     const data::Contact& contact) const;
 
-  std::map<std::uint32_t, Parting> partings_;  // on their way, by their relay message
+  yul::hvx::Unreported<Parting> partings_;
   std::vector<Parting> undelivered_;
 };
 

@@ -158,7 +158,7 @@ void ContactKeys::sendDeleteContactBlob(const RecipientAddress& to,
     core_.crypto.encryptToBase64(keyOf(encryptedEncryptionKey.value_or("")), pin.text(), proof,
                                  true);
     const auto sent = core_.sender.send(DeleteContactBlob(proof, {}), to);
-    if (sent) partings_.insert({sent.id, {data::Pin(to.pin), encryptedEncryptionKey}});
+    if (sent) partings_.add(sent.id, {data::Pin(to.pin), encryptedEncryptionKey});
   } catch (const crypto_error& error) {
     YUL_LOG(2) << owner_ << ": Unable to encrypt profile pin=" << pin
                << " using contact's encryptionKey: " << error.what()
@@ -167,10 +167,10 @@ void ContactKeys::sendDeleteContactBlob(const RecipientAddress& to,
 }
 
 void ContactKeys::onDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
-  auto parting = partings_.extract(info.id);
+  auto parting = partings_.take(info.id);
   if (parting && info.status == yul::hvx::DeliveryInfo::Status::Error &&
       yul::hvx::isTemporary(info.error)) {
-    undelivered_.push_back(std::move(parting.mapped()));
+    undelivered_.push_back(std::move(*parting));
   }
 }
 

@@ -177,6 +177,16 @@ bool FileTransfer::loadMatching(const ListRequest& request, std::vector<FileTran
   });
 }
 
+bool FileTransfer::loadByConversation(MasterDb& db, std::int64_t conversationId,
+                                      std::vector<FileTransfer>& transfers) {
+  transfers.clear();
+  return succeeds(className, ": Error retrieving a conversation's file transfers: ", [&] {
+    Query rows(db, baseSelect + isNoPicture + " and F.ConversationId = @id");
+    rows.bind("@id", conversationId);
+    while (rows.next()) transfers.emplace_back(FileTransfer()).prv_read(rows);
+  });
+}
+
 bool FileTransfer::loadCloudOffers(MasterDb& db, std::optional<std::int64_t> conversationId,
                                    std::vector<FileTransfer>& offers) {
   return succeeds(className, ": Error retrieving cloud offers: ", [&] {

@@ -60,6 +60,8 @@ struct FileTransfer {
   // Without the halves of pictures.
   static bool loadAll(const ListRequest& request, std::vector<FileTransfer>& transfers);
   static bool loadMatching(const ListRequest& request, std::vector<FileTransfer>& transfers);
+  static bool loadByConversation(MasterDb& db, std::int64_t conversationId,
+                                 std::vector<FileTransfer>& transfers);
   // Those in the cloud that wait for the user's answer, of all conversations or of one.
   static bool loadCloudOffers(MasterDb& db, std::optional<std::int64_t> conversationId,
                               std::vector<FileTransfer>& offers);
