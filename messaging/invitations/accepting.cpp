@@ -283,8 +283,9 @@ std::optional<Contact> InvitationManager::prv_addOrUpdateContact(const Invitatio
   core_.hvxMessenger.contactList->processContactListRequests();
   if (contact.isNew) {
     YUL_LOG(6) << *this << ": Emitting metrics for contact added for remote pin=" << peer.pin;
-    core_.emitter.contactAdded(peer.pin, contact.user.displayName, contact.personalMessage,
-                               contact.currentStatus);
+    core_.emitter.contactAdded(peer.pin, contact.user.displayName,
+                               contact.user.details.personalMessage,
+                               contact.user.details.currentStatus);
   }
   return contact;
 } catch (const db_error& error) {

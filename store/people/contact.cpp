@@ -51,21 +51,17 @@ Contact::Changes::Changes(const Contact& contact)
 
 void Contact::prv_load(MasterDb& db) {
   Query row(db,
-            "select ContactId, CategoryId, ServerPin, RegistrationPassword, EncryptedEncryptionKey,"
-            " PersonalMessage, PersonalMessagePcid, PersonalMessageTimestamp, NowPlayingMessage,"
-            " NowPlayingMessageStartupCount, CurrentStatus, IsStatusBusy, PlatformVersion,"
-            " IsPlatformEnabled, IsBlockedByUser, IsUserBlocked, MediaUpdatesBlockedExpiry,"
-            " SentMediaUpdatesBlockedExpiry, Location, Timezone, AvatarHash, AvatarType,"
+            "select ContactId, ServerPin, RegistrationPassword, EncryptedEncryptionKey,"
+            " NowPlayingMessageStartupCount, PlatformVersion, IsPlatformEnabled, IsBlockedByUser,"
+            " IsUserBlocked, MediaUpdatesBlockedExpiry, SentMediaUpdatesBlockedExpiry, AvatarType,"
             " AvatarState, SmallAvatarUrl, LargeAvatarUrl from Contacts where UserId = @id");
   if (!row.bind("@id", user.id).next()) {
     throw not_found("No contact found with UserId=" + std::to_string(user.id));
   }
-  row >> id >> categoryId >> serverPin >> registrationPassword >>
-      yul::db::blob(encryptedEncryptionKey) >> personalMessage >> personalMessagePcid >>
-      personalMessageTimestamp >> nowPlayingMessage >> nowPlayingMessageStartupCount >>
-      currentStatus >> isStatusBusy >> platformVersion >> isPlatformEnabled >> blockedByUser >>
-      userBlocked >> mediaUpdatesBlockedExpiry >> sentMediaUpdatesBlockedExpiry >> location >>
-      timezone >> avatarHash >> avatarType >> avatarState >> smallAvatarUrl >> largeAvatarUrl;
+  row >> id >> serverPin >> registrationPassword >> yul::db::blob(encryptedEncryptionKey) >>
+      nowPlayingMessageStartupCount >> platformVersion >> isPlatformEnabled >> blockedByUser >>
+      userBlocked >> mediaUpdatesBlockedExpiry >> sentMediaUpdatesBlockedExpiry >> avatarType >>
+      avatarState >> smallAvatarUrl >> largeAvatarUrl;
 }
 
 Contact::Contact(MasterDb& db, const User& user) : user(db, user.id) { prv_load(db); }
@@ -225,7 +221,6 @@ Contact Contact::addOrUpdate(MasterDb& db, const Invitation& invitation, const P
   changes.isStatusBusy = invitation.isStatusBusy;
   if (!update(db, changes)) throw yul::db::db_error("Failed to add or update contact");
   contact.user.loadContactFields(db);
-  contact.prv_load(db);
 
   if (contact.isNew) {
     ContactListRequest::addAdd(db, contact.id, invitation.method);
@@ -292,7 +287,7 @@ User Contact::remove(MasterDb& db, Contact&& contact, const RemoveOptions& optio
   }
   if (user.pin) others.pinsAffected.insert(*user.pin);
   if (options.recordCollateral) {
-    others.removedContacts.push_back({contact.categoryId, user.uri(), user.pin,
+    others.removedContacts.push_back({user.details.categoryId, user.uri(), user.pin,
                                       contact.encryptedEncryptionKey.empty()
                                           ? std::nullopt
                                           : std::optional(contact.encryptedEncryptionKey)});

@@ -111,27 +111,17 @@ struct Contact {
                                            std::optional<std::uint32_t> maximum = std::nullopt);
 
   std::int64_t id = 0;
-  User user;
-  std::int64_t categoryId = 0;
+  User user;  // with what is shown of a contact, in its details
   std::optional<std::string> serverPin;
   std::string registrationPassword;
   std::string encryptedEncryptionKey;  // empty when there is none
-  std::string personalMessage;
-  std::optional<std::int64_t> personalMessagePcid;
-  std::int64_t personalMessageTimestamp = 0;
-  std::string nowPlayingMessage;
   std::int64_t nowPlayingMessageStartupCount = 0;
-  std::string currentStatus;
-  bool isStatusBusy = false;
   std::optional<std::uint32_t> platformVersion;
   bool isPlatformEnabled = true;
   bool blockedByUser = false;
   bool userBlocked = false;
   std::optional<std::int64_t> mediaUpdatesBlockedExpiry;
   std::optional<std::int64_t> sentMediaUpdatesBlockedExpiry;
-  std::optional<std::string> location;
-  std::optional<std::string> timezone;
-  std::string avatarHash;
   std::string avatarType;
   ContactAvatarState::type avatarState = {};
   std::optional<std::string> smallAvatarUrl;

@@ -130,10 +130,10 @@ TEST_F(People, ContactsOfTheServersListAreStoredWithoutTellingItAgain) {
   EXPECT_EQ(moved.user.nickname, "Nick");
   ASSERT_EQ(moved.user.collateral().movedContacts.size(), 1u);
   EXPECT_EQ(moved.user.collateral().movedContacts[0].newCategory, 2);
-  EXPECT_EQ(contact(c, 1003).categoryId, 1);
+  EXPECT_EQ(contact(c, 1003).user.details.categoryId, 1);
   EXPECT_EQ(Contact::addOrUpdate(db, yul::yul_im::RecipientAddress(c.text(), 1003), {}, {}, {}, {},
                                  "", "", 77)
-                .categoryId,
+                .user.details.categoryId,
             1);  // an unknown category is the default one
   EXPECT_THAT(queue(), IsEmpty());
   EXPECT_THROW(
@@ -155,7 +155,7 @@ TEST_F(People, LocalChangesAreQueuedForTheServer) {
       request(), json(R"({"uri":")" + first.user.uri().text() + R"(","nickname":"N"})")));
   EXPECT_TRUE(Contact::setRegistrationPassword(db, first.id, "p"));  // joins the Update before
   EXPECT_THAT(queue(), ElementsAre("2 2a000001 1001", "1 - 1001"));
-  EXPECT_EQ(Contact::byId(db, first.id).personalMessage, "hi");
+  EXPECT_EQ(Contact::byId(db, first.id).user.details.personalMessage, "hi");
 
   const auto head = *ContactListRequest::loadNextUnsent(db);
   EXPECT_EQ(head.type, ContactListRequest::Type::Move);
@@ -258,7 +258,7 @@ TEST_F(People, InvitationsBecomeContacts) {
   EXPECT_EQ(db.value("select NewInviteCount from ProfileEventFlags"), "0");
   const auto contact = Contact::addOrUpdate(db, accepted, a, "A", 2560, 1001, "key", "password");
   EXPECT_TRUE(contact.isNew);
-  EXPECT_EQ(contact.personalMessage, "hello");
+  EXPECT_EQ(contact.user.details.personalMessage, "hello");
   EXPECT_EQ(contact.user.vanityPin, "VANITY");
   EXPECT_THAT(queue(), ElementsAre("0 - 1001"));
   EXPECT_TRUE(Invitation::remove(db, accepted.id));

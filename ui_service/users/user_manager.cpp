@@ -139,7 +139,8 @@ void UserManager::process(data::Contact& contact) const {
   sendKeys(core_.ui, ListMessage::listAdd, list::contact, "uri", std::array{uri});
   core_.uiMessenger.recentUpdates->broadcast(
       {.contactId = contact.id, .type = data::RecentUpdate::Type::NewContact});
-  core_.uiMessenger.contacts->sendCategoryContents(ListMessage::listAdd, contact.categoryId, uri);
+  core_.uiMessenger.contacts->sendCategoryContents(ListMessage::listAdd,
+                                                   contact.user.details.categoryId, uri);
 }
 
 void UserManager::prv_processChanges(User& user, const std::optional<std::string>& feedId,

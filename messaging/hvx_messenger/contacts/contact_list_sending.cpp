@@ -74,7 +74,7 @@ std::unique_ptr<im::Category> contents(db::MasterDb& db, const Queue& row) {
   if (row.contactId) {
     try {
       const auto contact = data::Contact::byId(db, *row.contactId);
-      categoryId = contact.categoryId;
+      categoryId = contact.user.details.categoryId;
       entry = contactEntry(contact, row);
     } catch (const yul::db::db_error& error) {
       if (!db::isAboutRecord(error)) throw;

@@ -201,8 +201,8 @@ void ContactKeys::receiveDeleteContactBlob(const EnvelopeIn&, const DeleteContac
   auto contact = Contact::byPin(core_.db, from);
   if (!prv_isProven(message, contact)) return;
   // For the user's lists. Without the key, so that the contact gets no notice back.
-  const data::CollateralChanges::RemovedContact removed{contact.categoryId, contact.user.uri(),
-                                                        contact.user.pin, std::nullopt};
+  const data::CollateralChanges::RemovedContact removed{
+      contact.user.details.categoryId, contact.user.uri(), contact.user.pin, std::nullopt};
   auto user = Contact::remove(core_.db, std::move(contact), {.queueRemove = true});
   user.collateral().removedContacts.push_back(removed);
   owner_.contactList->processContactListRequests();

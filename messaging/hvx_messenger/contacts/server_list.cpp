@@ -96,7 +96,7 @@ void Application::prv_keepOwnChanges(ServerList::Contact& entry, const data::Pin
     if (change.type == Type::Add) {  // it has
       ContactListRequest::removeById(core_.db, change.id);
     } else if (change.type == Type::Move) {
-      categoryId = contact.categoryId;
+      categoryId = contact.user.details.categoryId;
     } else if (change.type == Type::Update) {
       entry.displayName.reset();
       entry.nickname.reset();
@@ -169,7 +169,7 @@ bool Application::removeUnlisted(const ServerList& list) {
     if (Contact::hasNoPendingAdd(core_.db, id)) {
       prv_remove(std::move(contact));
     } else {
-      keptCategories.insert(contact.categoryId);
+      keptCategories.insert(contact.user.details.categoryId);
     }
   }
 

@@ -49,7 +49,7 @@ void ContactAvatars::prv_updateContactAvatar(const data::User& user, bool isFrom
   core_.counter.notificationReceived();
   const bool isPending = smallUrl && smallUrl == contact.smallAvatarUrl;
   if (!isPending && user.regId) core_.bus.dropAvatarDownload(*user.regId);
-  if (hash == contact.avatarHash) {
+  if (hash == contact.user.details.avatarHash) {
     YUL_LOG(5) << owner_ << received << contact
                << " with image hash that matches the existing one; ignoring";
   } else if (isPending) {

@@ -48,17 +48,18 @@ std::string cut(std::string text, std::size_t characters) {
 // What the notification says that isn't stored yet. A status is whole: what it lacks is gone.
 Contact::Changes differences(const NotificationDataBlob& message, Contact& contact) {
   Contact::Changes changes{data::ContactWithPin(contact.user)};
+  const auto& known = contact.user.details;
   if (message.personalMessage && !isMusic(message.type)) {
-    if (auto text = cut(*message.personalMessage, 160); text != contact.personalMessage) {
+    if (auto text = cut(*message.personalMessage, 160); text != known.personalMessage) {
       changes.personalMessage = std::move(text);
       changes.personalMessagePcid = pcidOf(message);
       changes.personalMessageTimestamp = data::now();
     }
   }
 
-  const auto status = cut(message.statusDescription.value_or(contact.currentStatus), 256);
-  const bool busy = isBusy(message.type).value_or(contact.isStatusBusy);
-  if (status != contact.currentStatus || busy != contact.isStatusBusy) {
+  const auto status = cut(message.statusDescription.value_or(known.currentStatus), 256);
+  const bool busy = isBusy(message.type).value_or(known.isBusy);
+  if (status != known.currentStatus || busy != known.isBusy) {
     changes.currentStatus = status;
     changes.isStatusBusy = busy;
   }
@@ -68,7 +69,7 @@ Contact::Changes differences(const NotificationDataBlob& message, Contact& conta
         message.countryCode ? message.countryCode : country::getCountryCode(message.qsosLocation);
     changes.timezone = message.timezone;
     changes.setsLocationAndTimezone =
-        changes.location != contact.location || changes.timezone != contact.timezone;
+        changes.location != known.location || changes.timezone != known.timezone;
   }
 
   if (message.type == Type::SwiltOff && message.swiltOffExpiry) {

@@ -25,7 +25,7 @@ bool NowPlaying::receive(const NotificationDataBlob& message, Contact& from) {
   prv_sendSwiltOff(from);
   const auto& text = message.personalMessage;
   const bool isPlaying = message.type == Type::NowPlaying;
-  if (isPlaying && (!text || text == from.nowPlayingMessage)) return false;
+  if (isPlaying && (!text || text == from.user.details.nowPlayingMessage)) return false;
   if (data::UserBlockedItem::exists(core_.db, from.user.uri(),
                                     data::UserBlockedItem::Type::NowPlaying) ||
       !prv_show(from.user, isPlaying ? *text : "")) {

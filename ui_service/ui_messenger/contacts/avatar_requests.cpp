@@ -74,7 +74,7 @@ void AvatarRequests::prv_findFile(const Asker& asker, const data::UserUri& uri, 
   }
 
   const data::Contact contact(core_.db, uri);
-  const auto& hash = contact.avatarHash;
+  const auto& hash = contact.user.details.avatarHash;
   if (hash.empty()) {
     prv_sendRequestAvatarResult(asker, Result::NotSet);
   } else if (!large) {
@@ -97,7 +97,7 @@ void AvatarRequests::prv_findFile(const Asker& asker, const data::UserUri& uri, 
 void AvatarRequests::prv_downloadLarge(const Asker& asker, const data::Contact& contact) {
   using Result = RequestAvatarResult;
   const auto regId = *contact.user.regId;
-  const auto onAvatar = [this, asker, regId, hash = contact.avatarHash](
+  const auto onAvatar = [this, asker, regId, hash = contact.user.details.avatarHash](
                             Download::type result, const BusClient::Avatar& avatar) {
     const auto path =
         result == Download::Success ? prv_recordLarge(regId, hash, avatar.image) : std::nullopt;
@@ -115,7 +115,8 @@ std::optional<std::string> AvatarRequests::prv_recordLarge(std::int64_t registra
   try {
     const auto contact = data::Contact::byRegistrationId(core_.db, registrationId);
     // A picture that was replaced during its download mustn't pass for the new one.
-    if (contact.avatarHash == hash && core_.avatars.recordLargeAvatar(contact.user, hash, image)) {
+    if (contact.user.details.avatarHash == hash &&
+        core_.avatars.recordLargeAvatar(contact.user, hash, image)) {
       return core_.avatars.largeAvatarPath(contact.user.id, hash);
     }
   } catch (const data::not_found& error) {

@@ -71,7 +71,7 @@ bool ContactRequests::prv_changeCategory(std::int64_t category,
       YUL_LOG(2) << owner_ << ": Error updating categoryId for contact, uri=" << uri;
       return false;
     }
-    sendCategoryContents(ListMessage::listRemove, contact.categoryId, uri);
+    sendCategoryContents(ListMessage::listRemove, contact.user.details.categoryId, uri);
     sendCategoryContents(ListMessage::listAdd, category, uri);
     data::EmittableUser::emitContactChange(core_.ui, uri, changes);
   }
