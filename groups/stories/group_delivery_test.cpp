@@ -101,6 +101,18 @@ TEST_P(GroupDelivery, WhatWasStoredButNotAppliedAtAKillIsAppliedAfterTheStart) {
   eventually("it to be dropped", [&] { return incoming(bob).empty(); });
 }
 
+TEST_P(GroupDelivery, ATextThatFindsNoRoomOnTheDiskComesOnceThereIsSome) {
+  bob.fillDisk(false);
+  const Group team = meet({ann, bob}, GetParam());
+  bob.fillDisk();
+  write(ann, chatOf(ann, team), "squeezed in");
+  bob.awaitLog("disk is full: insert or ignore into IncomingKGXDMessages");
+  bob.settle();
+  bob.fillDisk(false);
+  gets(bob, "squeezed in");
+  EXPECT_THAT(textsOn(bob, chatOf(bob, team)), ElementsAre("squeezed in"));
+}
+
 TEST_P(GroupDelivery, ANonMembersRecordsAndTablesChangeNothing) {
   const Group team = meet({ann, bob}, GetParam());
   const Packets packets = capture(ann, [&] {

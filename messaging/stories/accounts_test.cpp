@@ -43,7 +43,7 @@ TEST_F(Accounts, NobodyBecomesSomebodyElseByNamingHisNumber) {
   const auto text = wireText(1, "it's me", {});
   const DeviceSwitchConfirm heard(dan.pin, bob.registrationId);
   const std::pair<const MessageTle*, server::Account> cases[] = {
-      {&heard, dan},     {&end, stranger},    {&move, stranger}, {&status, stranger},
+      {&end, stranger},  {&heard, dan},       {&move, stranger}, {&status, stranger},
       {&text, stranger}, {&number, stranger}, {&number, contact}};
   for (const auto& [message, from] : cases) {
     inject(ann, *message, from);

@@ -149,6 +149,9 @@ TEST_F(Registering, AWhiteLabelEditionGetsItsPinFromTheProfileService) {
 
 TEST_F(Registering, AnAccountMovesToANewDevice) {
   startAsContacts({ann, bob});
+  ann.say(
+      R"({"requestListChange":{"type":"global","elements":[{"name":"statusMessageId","value":{"id":2}}]}})");
+  bob.seesIn("user", R"({"currentStatus":"Busy"})");
   Phone next(server, {"2e000005", ann.registrationId, ann.ecoId, "Ann's next"});
   next.start();
   next.logIn();
@@ -159,6 +162,7 @@ TEST_F(Registering, AnAccountMovesToANewDevice) {
   next.seesIn("recentUpdate", R"({"type":"PersonalMessage"})");
   EXPECT_THAT(inStep(next), ElementsAre("1 Contacts", "2b000002 in 1 "));
   bob.seesIn("user", R"({"pin":"2e000005"})");
+  bob.seesIn("user", R"({"currentStatus":"Available"})");
   EXPECT_THAT(inStep(bob), ElementsAre("1 Contacts", "2e000005 in 1 "));
   ann.sees(R"({"goAway":null})");
   ann.restart();

@@ -438,7 +438,7 @@ class FromAStranger : public World {
     while (count) {
       std::string message;
       if (kind < lists) {
-        prv_message(kind, (size - packet.size()) / count)->write(message);
+        prv_message(kind, std::min((size - packet.size()) / count, limit))->write(message);
       } else {
         const std::string& sample = samples_[kind - lists];
         message = dice.onceIn(2) ? sample : vandal_.bytes(sample);
@@ -537,16 +537,14 @@ class FromAStranger : public World {
                                                 nullptr);
       case 6: {
         List<ReadReceiptInfo> infos;
-        infos.emplace_back(
-            new ReadReceiptInfo(ann.registrationId, numbers<std::int32_t>(std::min(size, limit))));
+        infos.emplace_back(new ReadReceiptInfo(ann.registrationId, numbers<std::int32_t>(size)));
         return std::make_unique<ReadReceipt2>(id, std::move(infos));
       }
       case 7:
-        return std::make_unique<AppBoxItemIconRequest>(
-            1, numbers<std::int32_t>(std::min(size, limit)));
+        return std::make_unique<AppBoxItemIconRequest>(1, numbers<std::int32_t>(size));
       default:
         std::string request;
-        AppIconRequest(numbers<std::int64_t>(std::min(size, limit))).write(request);
+        AppIconRequest(numbers<std::int64_t>(size)).write(request);
         return std::make_unique<SubMessageEnvelope>(request);
     }
   }

@@ -70,15 +70,16 @@ struct Invitations : Story {
 TEST_F(Invitations, AndTheirAnswersWaitForRoomOnAFullDisk) {
   for (Phone* phone : {&ann, &bob}) phone->fillDisk(false);
   startAsStrangers({ann, bob});
-  const auto arrivesWithoutRoom = [](Phone& phone, const std::function<void()>& send) {
+  const auto arrivesWithoutRoom = [](Phone& phone, const char* what, const auto& send) {
     phone.fillDisk();
     send();
-    phone.awaitLog("The disk is full; keeping");
+    phone.awaitLog(what);
+    phone.settle();
     phone.fillDisk(false);
   };
-  arrivesWithoutRoom(bob, [&] { invite(ann, bob); });
+  arrivesWithoutRoom(bob, "Received new Invite", [&] { invite(ann, bob); });
   const std::string id = asked(bob);
-  arrivesWithoutRoom(ann, [&] { accept(bob, id); });
+  arrivesWithoutRoom(ann, "Received Accept", [&] { accept(bob, id); });
   becomeContacts(ann, bob);
 }
 
@@ -149,44 +150,40 @@ TEST_F(Invitations, ThatTheRelayNeverTookGoAtTheNextStart) {
   becomeContacts(ann, bob);
 }
 
-TEST_F(Invitations, ThatTimeOutGoAtTheNextStartAndOnlyThen) {
+TEST_F(Invitations, WhoseMessagesTimeOutGoOnAtTheNextStartAndOnlyThen) {
   for (Phone* phone : {&ann, &bob}) phone->options.settings.core["logThreshold"] = "6";
   startAsStrangers({ann, bob});
   const auto isInvitation = [](const server::Packet& packet) {
     return packet.contentType == "CMIME";
   };
-  const auto inVain = [&](Phone& phone, const auto& act) {
+  const auto isConfirmation = [](const server::Packet& packet) {
+    return carries(packet, yul::yul_im::Message::InviteAcceptedDataBlob);
+  };
+  const auto inVain = [&](Phone& phone, const auto& isLate, const auto& act, int nth = 1) {
     server.intercept([=](const auto& packet) {
-      const bool isLate = isInvitation(packet);
-      return isLate ? std::optional(server::Verdict{server::Fate::Refuse, 6}) : std::nullopt;
+      return isLate(packet) ? std::optional(server::Verdict{server::Fate::Refuse, 6})
+                            : std::nullopt;
     });
     act();
-    phone.awaitLog("Error HvxTimeout");
+    phone.awaitLog("Error HvxTimeout", nth);
     server.behave();
-    phone.restart();
   };
-  inVain(ann, [&] { invite(ann, bob); });
+  inVain(ann, isInvitation, [&] { invite(ann, bob); });
+  ann.restart();
   const auto id = asked(bob);
-  inVain(bob, [&] { accept(bob, id); });
+  inVain(bob, isInvitation, [&] { accept(bob, id); });
+  inVain(
+      ann, isConfirmation, [&] { bob.restart(); }, 2);
+  ann.restart();
   becomeContacts(ann, bob);
 
+  for (Phone* phone : {&ann, &bob}) {
+    eventually("the relay to take all",
+               [&] { return phone->sql("select 1 from Invitations where MsgState = 0").empty(); });
+  }
   server.forget();
   for (Phone* phone : {&ann, &bob}) phone->restart(), phone->settle();
   EXPECT_TRUE(std::ranges::none_of(server.packets(), isInvitation));
-}
-
-TEST_F(Invitations, TheInviteeGetsHisContactThoughTheLastMessageWasLost) {
-  startAsStrangers({ann, bob});
-  server.intercept([](const auto& packet) {
-    const bool isLate = carries(packet, yul::yul_im::Message::InviteAcceptedDataBlob);
-    return isLate ? std::optional(server::Verdict{server::Fate::Refuse, 6}) : std::nullopt;
-  });
-  invite(ann, bob);
-  accept(bob, asked(bob));
-  ann.awaitLog("Error HvxTimeout");
-  server.behave();
-  ann.restart();
-  becomeContacts(ann, bob);
 }
 
 TEST_F(Invitations, AnAcceptanceCanBeTakenBackBeforeTheInviterHearsOfIt) {
