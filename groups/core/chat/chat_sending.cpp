@@ -114,7 +114,7 @@ ChatSending::Common ChatSending::prv_makeCommon(const Group& group,
           .incoming = false,
           .authorPin = user.pin,
           .senderUri = user.uri,
-          .expiry = seconds ? time + seconds * 1000 : 0};
+          .expiry = seconds ? std::min(time, utils::certainNowMs()) + seconds * 1000 : 0};
 }
 
 ChatSending::Message ChatSending::prv_makeMessage(const std::string& type, std::uint32_t groupId,

@@ -11,6 +11,7 @@
 namespace testing_support {
 namespace {
 
+using namespace std::chrono_literals;
 using namespace yul::yul_im;
 using Reason = ProtectedMessageRejected::Reason;
 
@@ -279,6 +280,26 @@ TEST_F(ProtectedChat, AnExpiredTextLeavesOnlyItsPlace) {
   forge(ann, bob, *text);
   bob.seesIn("message", R"({"id":"$","type":"Expired"})", gets(bob, "a swordfish")["id"]);
   EXPECT_EQ(contents(bob), Texts{" "});
+}
+
+TEST_F(ProtectedChat, TheUsersOwnTextsExpireInTimeThoughTheClockWasAhead) {
+  ann.setClock(0s);
+  const auto chat = startWithKeys();
+  ann.stop();
+  ann.sql("update Profile set MessageExpiry = 60");
+  ann.setClock(std::chrono::days(365));
+  ann.start();
+  const auto expires = [&](const std::string& id) {
+    ann.settle();
+    ann.sleep(2min);
+    ann.pass();
+    ann.seesIn("message", R"({"id":"$","type":"Expired"})", id);
+  };
+  expires(write(ann, chat, "a swordfish"));
+  // As it is stored before the relay has told the time.
+  const auto id = write(ann, chat, "a mackerel");
+  restartWith(ann, "update TextMessages set ExpiryTimestamp = Timestamp + 60 where Ordinal = " + id);
+  expires(id);
 }
 
 TEST_F(ProtectedChat, TextsForAPeerWithoutKeysWaitForTheirWritersNextExchange) {

@@ -1,5 +1,6 @@
 // How messages come into being.
 
+#include "runtime/io/clock.h"
 #include "runtime/log/log.h"
 #include "runtime/text/utf.h"
 #include "store/messages/conversations/conversation.h"
@@ -62,7 +63,9 @@ Rule ruleOf(Type::type type, bool inbound) {
   }
 }
 
+// The clock by which the user's own texts are dated may be ahead by years.
 std::int64_t expiryOf(const TextMessage::NewFields& fields, std::int64_t timestamp) {
+  timestamp = std::min(timestamp, yul::io::WallClock::certain().count() / 1000);
   return timestamp < latestTime - *fields.ttl ? timestamp + *fields.ttl : latestTime;
 }
 

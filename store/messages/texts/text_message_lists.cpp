@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "runtime/db/sqlite3.h"
+#include "runtime/io/clock.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "store/messages/texts/text_message.h"
@@ -195,6 +196,15 @@ bool TextMessage::isPictureTransferReferenced(MasterDb& db, std::int64_t id) {
 }
 
 std::optional<TextMessage::Expiry> TextMessage::nextExpiring(MasterDb& db) {
+  // What was dated far ahead, before the clock was put right, lives from now on.
+  succeeds([&] {
+    Query(db,
+          "update TextMessages set ExpiryTimestamp = @now + ExpiryTimestamp - Timestamp"
+          " where ExpiryTimestamp > Timestamp and ExpiryTimestamp > @now"
+          " and Timestamp > @now + 2592000")
+        .bind("@now", yul::io::WallClock::certain().count() / 1000)
+        .run();
+  });
   Query row(db,
             "select TextMessageId, ExpiryTimestamp from TextMessages"
             " where ExpiryTimestamp is not null"
