@@ -151,10 +151,10 @@ void StickerDownloads::prv_onStickerTransferResponse(const Download& download,
                       ": Can't commit successful transfer status; will re-transfer later: ", [&] {
                         wanted = prv_store(download, response.entity, stored);
                       })) {
-    if (!prv_recordFailure(download)) {
-      YUL_LOG(5) << logName << ": Unable to update attempts as well for " << download;
-    }
-    return prv_startNext();
+    if (prv_recordFailure(download)) return prv_startNext();
+    // A full disk, say: what comes next couldn't be stored either.
+    YUL_LOG(5) << logName << ": Unable to update attempts as well for " << download;
+    return;
   }
   if (!wanted) {
     YUL_LOG(5) << logName << ": Discarding stale transfer for " << download

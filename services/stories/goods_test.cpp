@@ -54,6 +54,21 @@ TEST_F(Shopping, AStickerGoesToSomebodyWhoLacksItsPack) {
   EXPECT_EQ(server.calls("GET /goods/stickerpacks/cats").size(), 2u);
 }
 
+TEST_F(Shopping, WhileTheDiskIsFullAPassFetchesOnlyAFewPictures) {
+  for (int i = 0; i < 20; ++i) server.use<Goods>()->packs["cats"].push_back("purr");
+  server.use<server::Profiles>()->profiles[ann.registrationId].stickerPacks = {"cats"};
+  server.hold("GET *purr*");
+  ann.fillDisk(false);
+  startAsStrangers({ann});
+  passWithToken(ann);
+  server.awaitCall("GET *purr*");
+  ann.fillDisk();
+  server.release();
+  ann.awaitLog("Unable to update attempts as well");
+  ann.settle();
+  EXPECT_LE(server.calls("GET *purr*").size(), 10u);
+}
+
 TEST_F(Shopping, TheShopFrontIsKeptUntilTheCheckHearsOfANewOne) {
   ann.options.settings.core = {{"vgoods.minUpdateCheckInterval", "1"},
                                {"vgoods.maxUpdateCheckInterval", "1"}};
