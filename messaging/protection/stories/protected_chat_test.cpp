@@ -298,7 +298,8 @@ TEST_F(ProtectedChat, TheUsersOwnTextsExpireInTimeThoughTheClockWasAhead) {
   expires(write(ann, chat, "a swordfish"));
   // As it is stored before the relay has told the time.
   const auto id = write(ann, chat, "a mackerel");
-  restartWith(ann, "update TextMessages set ExpiryTimestamp = Timestamp + 60 where Ordinal = " + id);
+  restartWith(ann,
+              "update TextMessages set ExpiryTimestamp = Timestamp + 60 where Ordinal = " + id);
   expires(id);
 }
 
