@@ -27,8 +27,9 @@ void CloudTransferManager::download(Wanted wanted, std::unique_ptr<yul::os::File
 
 void CloudTransferManager::fetchPicture(const TransferIdentity& identity,
                                         const FileTransfer& record) {
-  const auto fail = [&](AbortReason::type why) { owner_.records->abort(identity, why); };
-  if (owner_.tooManyTransfers()) return fail(AbortReason::TooMany);
+  if (owner_.tooManyTransfers()) {  // it waits for the user
+    return owner_.records->applyUpdate(identity, {.state = RecordState::Offered});
+  }
   const auto& options = owner_.options;
   const auto& permissions = options.autoReceive.filePermissions;
   const auto& path = *record.path;
@@ -49,7 +50,7 @@ void CloudTransferManager::fetchPicture(const TransferIdentity& identity,
     YUL_LOG(2) << owner_ << ": Can't open download target file=" << quotedPath(path) << ": "
                << error.what();
   }
-  fail(AbortReason::GeneralFailure);
+  owner_.records->abort(identity, AbortReason::GeneralFailure);
 }
 
 void CloudTransferManager::prv_download(const std::shared_ptr<Download>& download,

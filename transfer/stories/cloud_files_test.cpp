@@ -83,6 +83,31 @@ TEST_F(Cloud, WhatTheNetworkStoppedGoesOnThoughItsPathNamesAnotherFile) {
   EXPECT_TRUE(bytesOf(folder / "got") == bytes);
 }
 
+TEST_F(Cloud, WhatWasOfferedOrUnderWayIsStillThereAfterAKill) {
+  begin({ann, bob});
+  server.hold(downloads);
+  send(fileWith("a.bin", bytes));
+  const std::string waiting = added(bob)["id"];
+  send(fileWith("b.bin", bytes));
+  const std::string cut = added(bob)["id"];
+  accept(bob, cut, folder / cut);
+  const auto photo = makeJpeg(samplePixels(1600, 1200));
+  sendPicture(fileWith("photo.jpg", photo));
+  const std::string picture = added(bob, "picture")["id"];
+  server.awaitCall(downloads, 2);
+  bob.kill();
+  server.behave();
+  bob.start();
+  for (const auto& id : {waiting, cut}) {
+    accept(bob, id, folder / id);
+    becomes(bob, id, "Done");
+    EXPECT_TRUE(bytesOf(folder / id) == bytes);
+  }
+  ask(bob, "pictureAcceptSend", picture);
+  EXPECT_TRUE(bytesOf(bob.seesIn("picture", R"({"status":"Idle"})")["largestPicturePath"]) ==
+              photo);
+}
+
 TEST_F(Cloud, TheStoreFails) {
   begin({ann, bob});
   const auto file = fileWith("a.bin", bytes);

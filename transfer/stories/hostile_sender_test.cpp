@@ -172,9 +172,9 @@ TEST_F(HostileSender, OfAThousandOffersAHundredWait) {
   const auto picture = blob(Blob::Type::Cloud, 1001, 1, "image/png");
   picture->cloudUrl = server.url("/store/files/0");
   toBob(picture);
-  pictureFails(bob, "1", "TooMany");
+  bob.seesIn("picture", R"({"status":"RequestSend"})");
   EXPECT_THAT(bob.sql("select AbortReason, count(*) from FileTransfers group by 1"),
-              ElementsAre("NULL|100", "14|901"));
+              ElementsAre("NULL|101", "14|900"));
   EXPECT_THAT(staged(bob), IsEmpty());
   EXPECT_THAT(server.calls("GET /store/*"), IsEmpty());
 }

@@ -243,12 +243,15 @@ void FileTransfer::abortUnfinished(MasterDb& db, AbortReason::type reason) {
                     "; leaving them as is: ";
   succeeds(className, text, [&] {
     Query(db,
+          "update FileTransfers set BytesTransferred = 0, State = @offered"
+          " where State = @progressing and Incoming and CloudUrl not null")
+        .bind("@offered", State::Offered)
+        .bind("@progressing", State::Progressing)
+        .run();
+    Query(db,
           "update FileTransfers set State = @aborted, AbortReason = @reason"
           " where State not in (@aborted, @done)"
-          " and not (State = @offered and Incoming and CloudUrl not null"
-          " and (FileTransferId in (select SmallFileTransferId from PictureTransfers)"
-          " or FileTransferId in (select LargeFileTransferId from PictureTransfers"
-          " where LargeFileTransferId is not null)))")
+          " and not (State = @offered and Incoming and CloudUrl not null)")
         .bind("@offered", State::Offered)
         .bind("@aborted", State::Aborted)
         .bind("@reason", reason)

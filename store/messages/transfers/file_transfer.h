@@ -69,7 +69,7 @@ struct FileTransfer {
   static bool update(MasterDb& db, const Changes& changes);
   bool setPath(MasterDb& db, const std::string& path);
   bool abort(MasterDb& db, AbortReason::type reason);
-  // But a picture in the cloud goes on waiting for the user.
+  // But what the cloud has for the user waits for him, also when its download was cut off.
   static void abortUnfinished(MasterDb& db, AbortReason::type reason);
   // Moves the paths that match to another folder; the pattern's first group is what stays of them.
   static void rewritePaths(MasterDb& db, const std::string& newDirectory,
