@@ -88,11 +88,12 @@ void Conferences::prv_sendConfInvite(Conversation& conversation, const Notes& no
     }
   }
 
-  if (invitesAll || existing.empty()) return;
   const auto others = addressesOf(existing);
   for (const auto* list : {&added, &changed}) {
     for (const auto& newcomer : *list) {
-      if (isActive(newcomer)) prv_sendConfJoin(conversation, newcomer.user, others);
+      if (!isActive(newcomer)) continue;
+      invitees_.insert(newcomer.id);
+      if (!invitesAll && !others.empty()) prv_sendConfJoin(conversation, newcomer.user, others);
     }
   }
 }
@@ -167,6 +168,15 @@ void Conferences::prv_sendConfJoin(Conversation& conversation, const data::User&
 } catch (const crypto_error& e) {
   YUL_LOG(2) << owner_ << ": Could not broadcast ConfJoin to " << conversation << " on behalf of "
              << joiner << "; failed to get signing key: " << e.what();
+}
+
+void Conferences::prv_introduceToInvitees(Conversation& conversation, const data::User& joiner) {
+  std::vector<Participant> members;
+  if (!Participant::loadAllActive(core_.db, conversation.id, members)) return;
+  std::erase_if(members, [&](const Participant& member) {
+    return !invitees_.contains(member.id) || member.user.id == joiner.id;
+  });
+  if (!members.empty()) prv_sendConfJoin(conversation, joiner, addressesOf(members));
 }
 
 void Conferences::sendConfLeave(const std::string& externalId, const data::Pin& sender,

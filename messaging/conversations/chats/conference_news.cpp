@@ -259,15 +259,21 @@ void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& jo
     if (invitor && !handling.isNewConference()) {
       handling.note(invitor.get(), MessageType::ConfUserJoined);
     }
+    bool isNews = false;
     if (joiner) {
       handling.storeSigningKey(*joiner, join.protectionSigningKey.value_or(""), 2,
                                ": Could not add ProtectionSigningKey to keyStore for ");
       if (const auto entry = handling.conversation->addParticipant(*joiner, active)) {
         handling.note(entry.get(), MessageType::ConfUserJoined);
+        isNews = true;
       }
     }
     transaction.commit();
     handling.keepAndPublish();
+    // In others the next text names all.
+    if (isNews && handling.conversation->has(Conversation::Protected)) {
+      prv_introduceToInvitees(*handling.conversation, *joiner);
+    }
   } catch (const yul::pin::invalid_pin& e) {
     YUL_LOG(4) << owner_ << ": Invalid pin=" << join.pin << " in " << handling << ": " << e.what()
                << "; ignoring message.";

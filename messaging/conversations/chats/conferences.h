@@ -3,6 +3,7 @@
 #include <deque>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -101,6 +102,8 @@ class Conferences : public yul::Concern<ConversationManager> {
                                const Notes& notes);
   void prv_sendConfJoin(data::Conversation& conversation, const data::User& joiner,
                         const std::vector<yul::yul_im::RecipientAddress>& to);
+  // To those whom the user has invited: another member may have invited him before he knew of them.
+  void prv_introduceToInvitees(data::Conversation& conversation, const data::User& joiner);
 
   // conference_news.cpp
   void prv_takeAnswer(data::Conversation& conversation, const data::User& invitee, bool allow,
@@ -111,7 +114,8 @@ class Conferences : public yul::Concern<ConversationManager> {
     std::vector<yul::yul_im::RecipientAddress> members;
   };
   yul::hvx::Unreported<Invited> invited_;
-  std::deque<std::string> left_;  // external ids, the latest of this run
+  std::set<std::int64_t> invitees_;  // participants, of this run
+  std::deque<std::string> left_;     // external ids, the latest of this run
 };
 
 }  // namespace kmx::core

@@ -138,6 +138,38 @@ TEST_F(ProtectedChat, AnInvitationChangesNobodysKeysElsewhere) {
   expectNowhere("swordfish", {ann, bob, cat});
 }
 
+TEST_F(ProtectedChat, WhoIsInvitedAtTheSameMomentHearsOfTheOther) {
+  Phone eve(server, {"2e000005", 1005, "eco-e", "Eve"});
+  startProtected(*this, {ann, bob, cat, dan, eve}, automaticClient);
+  stop(ann, startProtectedConference());
+  const std::pair<Phone*, Phone*> pairs[] = {{&bob, &dan}, {&cat, &eve}};
+  server.intercept([&](const server::Packet& packet) {
+    const bool isBetweenThem =
+        packet.destinations == Texts{bob.pin} || packet.destinations == Texts{cat.pin};
+    return isBetweenThem && (packet.from == bob.pin || packet.from == cat.pin)
+               ? std::optional(server::Verdict{server::Fate::Hold})
+               : std::nullopt;
+  });
+  for (const auto& [inviter, invitee] : pairs) {
+    const auto chat = inviter->seesIn(
+        "conversation", R"({"isConference":true,"isRestricted":false})")["conversationUri"];
+    inviter->say(R"({"inviteToConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", chat,
+                 invitee->pin);
+  }
+  std::string chats[2];
+  for (int i : {0, 1})
+    chats[i] = chatOf(pairs[i].second->seesIn("message", R"({"type":"ConfWeJoined"})"));
+  server.behave();
+  for (const auto& [phone, other] : {std::pair(&dan, &eve), {&eve, &dan}}) {
+    const auto note = phone->seesIn("message", R"({"type":"ConfUserJoined"})");
+    EXPECT_EQ(note["senderUri"], userOf(*phone, *other));
+  }
+  reaches(dan, write(dan, chats[0], "swordfish"), "Delivered");
+  for (Phone* phone : {&bob, &cat, &eve}) gets(*phone, "swordfish");
+  reaches(eve, write(eve, chats[1], "and chips"), "Delivered");
+  gets(dan, "and chips");
+}
+
 TEST_F(ProtectedChat, AMemberWhoCantReadGetsNewKeysAndOneOnAnotherPinLeaves) {
   startProtected(*this, {ann, bob, cat}, automaticClient);
   const auto conference = startProtectedConference();
