@@ -142,8 +142,9 @@ TEST_F(ChannelOwner, TheLastOfTwoEditsWins) {
 }
 
 TEST_F(ChannelOwner, EditsBehindOneThatIsNeverAnsweredAreGivenUpToo) {
-  ann.options.settings.core["channels.responseTimeout"] = "1";
   beginWithChannel({ann});
+  ann.options.settings.core["channels.responseTimeout"] = "1";
+  ann.restart();
   server.forget(), server.hold("PUT /kmxchannels/channels/C1");
   constexpr int edits = 9;
   for (int i = 0; i < edits; ++i) change(R"("displayName":"Views")");

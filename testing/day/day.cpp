@@ -67,7 +67,11 @@ bool Stint::goesOn(int step, int usualSteps) const {
 
 unsigned firstSeed() { return std::getenv("KMX_SEED") ? std::atol(std::getenv("KMX_SEED")) : 1; }
 
-fs::path sourceFolder() { return fs::read_symlink("/proc/self/exe").parent_path() / "../.."; }
+fs::path sourceFolder() {
+  fs::path folder = fs::read_symlink("/proc/self/exe").parent_path();
+  while (!fs::exists(folder / "packages.txt")) folder = folder.parent_path();
+  return folder;
+}
 
 Day::Day(unsigned seed) : dice(seed), deeds(readDeeds()) {
   std::cout << "KMX_SEED=" << seed << std::endl;
