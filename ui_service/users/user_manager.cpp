@@ -27,9 +27,6 @@ namespace list = kmxds::list;
 
 namespace {
 
-// What is assumed of a client until it tells.
-constexpr std::uint32_t assumedClientVersion = 0x0A00;
-constexpr std::uint32_t assumedCapabilities = 0x280;
 // Those about protection, which an organisation sets for all its members alike.
 constexpr std::uint32_t organisationCapabilities = 0x7020;
 
@@ -94,9 +91,9 @@ User UserManager::prv_findOrCreate(const data::Pin& pin, std::optional<std::int6
 void UserManager::prv_update(User& user, const GetOptions& options) {
   auto& db = core_.db;
   User::Fields fields{.displayName = options.displayName, .clientVersion = options.clientVersion};
-  if (!fields.clientVersion && user.isNew) fields.clientVersion = assumedClientVersion;
+  if (!fields.clientVersion && user.isNew) fields.clientVersion = AssumedClient::version;
   auto capabilities = options.capabilities;
-  if (!capabilities && !user.capabilities) capabilities = assumedCapabilities;
+  if (!capabilities && !user.capabilities) capabilities = AssumedClient::capabilities;
   if (options.sameOrganisation) {
     if (auto orgId = data::OrgInfo::load(db).orgId; !orgId.empty()) fields.orgId = std::move(orgId);
     capabilities = capabilities.value_or(user.capabilities) |

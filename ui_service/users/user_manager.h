@@ -25,6 +25,11 @@ class SdkReceiver;
 class UiMessenger;
 struct EnvelopeIn;
 
+// What counts of a client until it tells.
+struct AssumedClient {
+  static constexpr std::uint32_t version = 0x0A00, capabilities = 0x280;
+};
+
 struct GetUserOptions {
   GetUserOptions() = default;
   // With what the packet tells of its sender's client; the envelope may be null.

@@ -8,6 +8,7 @@
 #include "protocol/chats/conference_messages.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
+#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 
@@ -156,7 +157,8 @@ void Conferences::prv_sendConfJoin(Conversation& conversation, const data::User&
   }
   yul::yul_im::ConfJoin join(conversation.externalId, joiner.pin->text(), joiner.displayName, {},
                              {}, {}, nullptr);
-  if (joiner.clientVersion) {  // else nothing is known of his client
+  // What is only assumed of his client could replace what the others know.
+  if (joiner.clientVersion && joiner.capabilities != AssumedClient::capabilities) {
     join.clientVersion = static_cast<yul::yul_im::ClientVersion::type>(joiner.clientVersion);
     join.clientCapabilities = joiner.capabilities;
   }

@@ -86,6 +86,8 @@ TEST_F(Conferring, TheOwnerDecidesWhoComesIn) {
   answer("Accept");
   const auto atDan = joins(dan);
   for (Phone* phone : {&ann, &bob, &cat}) notes(*phone, "ConfUserJoined", dan);
+  const auto news = server::messageIn<ConfJoin>(awaitSent(bob, Type::ConfJoin));
+  EXPECT_EQ(news->clientCapabilities, std::nullopt);  // of which Bob knows nothing
   readAll("5");
   dan.seesIn("conversation", R"({"isRestricted":true,"subject":"plans"})");
   reaches(dan, write(dan, atDan, "thanks"), "Delivered");
