@@ -1,7 +1,9 @@
 #include "ports/relay/relay_clock.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
+#include <optional>
 #include <utility>
 
 #include "runtime/log/log.h"
@@ -37,16 +39,35 @@ bool RelayClock::onMessage(std::uint32_t timestamp) {
   if (offsets_.size() > mostTimes) offsets_.pop_front();
 
   const auto before = io::WallClock::network();
-  const Time time = sinceBoot + *std::ranges::max_element(offsets_);
+  const Time time = sinceBoot + prv_latest(sinceBoot);
   io::WallClock::setNetwork(time);
   if (abs(time - kept_) > longestKept) prv_keep(time);
   return !before || abs(time - *before) > jump;
 }
 
+// By this time things are thrown away. So one that differs by more than a day from all others, and
+// from the device's clock, counts only while there is no better one.
+RelayClock::Time RelayClock::prv_latest(Time sinceBoot) const {
+  const auto own = std::chrono::floor<Time>(std::chrono::system_clock::now().time_since_epoch());
+  std::optional<Time> latest;
+  for (const Time offset : offsets_) {
+    const auto isNear = [&](Time other) { return abs(offset - other) <= std::chrono::days(1); };
+    if (isNear(own - sinceBoot) || std::ranges::count_if(offsets_, isNear) > 1) {
+      latest = std::max(offset, latest.value_or(offset));
+    }
+  }
+  return latest ? *latest : std::ranges::max(offsets_);
+}
+
+// A full disk leaves the old file.
 void RelayClock::prv_keep(Time time) {
   kept_ = time;
   const auto seconds = std::chrono::floor<std::chrono::seconds>(time).count();
-  if (string::writeFile(file_, std::to_string(seconds), 0600)) return;
+  const std::string next = file_ + ".new";
+  if (string::writeFile(next, std::to_string(seconds), 0600) &&
+      !std::rename(next.c_str(), file_.c_str())) {
+    return;
+  }
   YUL_LOG(3) << "yul::hvx::RelayClock: Couldn't keep the relay's time: " << os::errorText(errno);
 }
 

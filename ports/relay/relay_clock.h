@@ -9,7 +9,7 @@
 namespace yul::hvx {
 
 // Sets the network's time of yul::io::WallClock: the latest that the relay gave the last twenty
-// messages. A message that waited there brings an old time, and a single wrong one doesn't last.
+// messages. A message that waited there brings an old time, and a single wrong one isn't believed.
 // The file keeps it for the next start.
 class RelayClock {
  public:
@@ -25,6 +25,7 @@ class RelayClock {
  private:
   using Time = io::WallClock::Time;
 
+  Time prv_latest(Time sinceBoot) const;
   void prv_keep(Time time);
 
   const std::string file_;

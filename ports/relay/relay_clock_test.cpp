@@ -34,8 +34,10 @@ TEST(RelayClock, BoundsTheTimeOfDay) {
              Case{now - 9 * day, 1, true, 0, -8},
              Case{now, 1, true, 0, 0},
              Case{now - 9 * day, 19, false, 0, 0},  // they waited at the relay
+             Case{now, 2, false, 0, 0},
+             Case{now + year, 1, false, 0, 0},
              Case{now + year, 1, true, 365, 365},
-             Case{now, 19, false, 365, 365},
+             Case{now, 18, false, 365, 365},
              Case{now, 1, true, 0, 0},
          }) {
       bool jumped = false;
