@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "messaging/conversations/chats/conferences.h"
 #include "messaging/hvx_messenger/hvx_messenger.h"
 #include "messaging/protection/chat_protection.h"
 #include "messaging/protection/pending_messages.h"
@@ -171,6 +172,7 @@ std::optional<ProtectedMessages::Cipher> ProtectedMessages::prv_cipherOf(
     if (!from.protectionEnabled) throw not_delivered(why);
     using yul::yul_im::ConfLeave;
     YUL_LOG(4) << owner_ << ": " << why << "; responding with ConfLeave to " << from;
+    core_.conversations.conferences->rememberDenied(*message.keyId);
     core_.sender.send(
         ConfLeave(*message.keyId, yul::yul_im::ConfLeaveReason::UnknownConference, nullptr),
         from.address(),

@@ -26,7 +26,7 @@ constexpr auto active = Participant::State::Active;
 // To which the same stranger has invited, and which the user hasn't opened since the last news.
 constexpr std::int64_t maxUnseenConferences = 20;
 
-constexpr std::size_t maxLeft = 100;
+constexpr std::size_t maxRemembered = 100;
 
 // A conference has fewer, and comes alone.
 constexpr std::size_t maxNamedInPacket = 1000;
@@ -223,7 +223,7 @@ void Conferences::receiveConfInvite(const EnvelopeIn& envelope, const ConfInvite
     transaction.commit();
     std::erase(left_, invitation.convId);
     handling.keepAndPublish();
-    if (invitation.suppressAck.value_or(false)) return;
+    if (prv_answerDenied(*handling.conversation) || invitation.suppressAck.value_or(false)) return;
     owner_.sending->sendUntracked(ConfAck(invitation.convId, nullptr),
                                   {RecipientAddress(from.text())}, *handling.conversation);
   } catch (const yul::pin::invalid_pin& e) {
@@ -270,6 +270,7 @@ void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& jo
     }
     transaction.commit();
     handling.keepAndPublish();
+    prv_answerDenied(*handling.conversation);
     // In others the next text names all.
     if (isNews && handling.conversation->has(Conversation::Protected)) {
       prv_introduceToInvitees(*handling.conversation, *joiner);
@@ -284,9 +285,20 @@ void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& jo
   }
 }
 
-void Conferences::rememberLeft(const std::string& externalId) {
-  left_.push_back(externalId);
-  if (left_.size() > maxLeft) left_.pop_front();
+void Conferences::prv_remember(std::deque<std::string>& list, const std::string& externalId) {
+  if (!std::ranges::count(list, externalId)) list.push_back(externalId);
+  if (list.size() > maxRemembered) list.pop_front();
+}
+
+// Tells whether there was something to put right.
+bool Conferences::prv_answerDenied(Conversation& conversation) {
+  std::vector<RecipientAddress> members;
+  if (!std::erase(denied_, conversation.externalId) ||
+      !Participant::loadAddresses(core_.db, conversation.id, members)) {
+    return false;
+  }
+  return owner_.sending->sendUntracked(ConfAck(conversation.externalId, nullptr), members,
+                                       conversation);
 }
 
 void Conferences::receiveConfLeave(const EnvelopeIn& envelope, const ConfLeave& leave,

@@ -61,7 +61,10 @@ class Conferences : public yul::Concern<ConversationManager> {
   // Whether the report was on an invitation. Whom that doesn't reach isn't in the conference.
   bool applyDeliveryInfo(const yul::hvx::DeliveryInfo& info);
   // Whoever hasn't heard of it may still speak of the user as a member.
-  void rememberLeft(const std::string& externalId);
+  void rememberLeft(const std::string& externalId) { prv_remember(left_, externalId); }
+  // Members were told that the user isn't in a conference of which he doesn't know. His invitation
+  // may still be on its way: then they have to hear that he is.
+  void rememberDenied(const std::string& externalId) { prv_remember(denied_, externalId); }
   // Tells members that this user isn't in their conference.
   void sendConfLeave(const std::string& externalId, const data::Pin& sender,
                      const ParticipantMap& others, yul::yul_im::ConfLeaveReason::type reason);
@@ -106,6 +109,8 @@ class Conferences : public yul::Concern<ConversationManager> {
   void prv_introduceToInvitees(data::Conversation& conversation, const data::User& joiner);
 
   // conference_news.cpp
+  static void prv_remember(std::deque<std::string>& list, const std::string& externalId);
+  bool prv_answerDenied(data::Conversation& conversation);
   void prv_takeAnswer(data::Conversation& conversation, const data::User& invitee, bool allow,
                       std::int64_t time);
 
@@ -114,8 +119,8 @@ class Conferences : public yul::Concern<ConversationManager> {
     std::vector<yul::yul_im::RecipientAddress> members;
   };
   yul::hvx::Unreported<Invited> invited_;
-  std::set<std::int64_t> invitees_;  // participants, of this run
-  std::deque<std::string> left_;     // external ids, the latest of this run
+  std::set<std::int64_t> invitees_;        // participants, of this run
+  std::deque<std::string> left_, denied_;  // external ids, the latest of this run
 };
 
 }  // namespace kmx::core

@@ -185,6 +185,21 @@ TEST_F(Conferring, WhoHasLeftIsNotBroughtBackByWhoDidntKnow) {
   EXPECT_THAT(bob.list("conversation"), testing::IsEmpty());
 }
 
+TEST_F(Conferring, WhoseInvitationIsOvertakenByATextIsAMemberAllTheSame) {
+  startAsContacts({ann, bob, cat, dan});
+  startConference();
+  treat(Type::ConfInvite, {server::Fate::Hold});
+  invite(ann, atAnn, dan);
+  notes(bob, "ConfUserJoined", dan);
+  write(bob, atBob, "welcome");
+  for (Phone* phone : {&ann, &bob, &cat}) notes(*phone, "ConfUserLeft", dan);
+  server.behave();
+  joins(dan);
+  for (Phone* phone : {&bob, &cat}) notes(*phone, "ConfUserJoined", dan);
+  write(bob, atBob, "welcome again");
+  gets(dan, "welcome again");
+}
+
 // What he says of others counts only while nobody knows them.
 TEST_F(Conferring, AStrangerSpeaksForNobodyElse) {
   startAsContacts({ann, bob});
