@@ -118,9 +118,7 @@ struct ChatStory : Story {
   }
   // From now on, until server.behave().
   void treat(Type::type type, server::Verdict verdict) {
-    server.intercept([=](const server::Packet& packet) {
-      return server::carries(packet, type) ? std::optional(verdict) : std::nullopt;
-    });
+    server.intercept(server::treating(type, verdict));
   }
 };
 

@@ -88,6 +88,8 @@ bool TagRequest::remove(AdsDb& db, std::int64_t id) {
   });
 }
 
+static_assert(longestWait == 172800);  // in the texts below
+
 std::optional<TagRequest> TagRequest::next(AdsDb& db, std::int64_t sentBefore) {
   std::optional<TagRequest> due;
   succeeds(className, ": Error querying next record: ", [&] {

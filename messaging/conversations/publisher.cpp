@@ -78,6 +78,12 @@ void Publisher::publishParticipants(Kind kind, const std::vector<Participant>& p
   sendList(core_.ui, kind, kmxds::list::participant, participants, args);
 }
 
+void Publisher::publishMembers(const Conversation& conversation) {
+  std::vector<Participant> members;
+  if (!Participant::loadByConversation(core_.db, conversation.id, members)) return;
+  publishParticipants(ListMessage::listAdd, members);
+}
+
 void Publisher::publishChanges(const Conversation& conversation) {
   if (conversation.isAdded) {
     publishConversation(ListMessage::listAdd, conversation);

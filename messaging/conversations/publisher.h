@@ -31,6 +31,7 @@ class Publisher : public yul::Concern<ConversationManager> {
                            const kmxds::SendArgs& args = {});
   void publishParticipants(Kind kind, const std::vector<data::Participant>& participants,
                            const kmxds::SendArgs& args = {});
+  void publishMembers(const data::Conversation& conversation);  // all, of one with a new URI
   // What this handling has made of a conversation and its participants, if anything.
   void publishChanges(const data::Conversation& conversation);
   void publishRemoval(const data::ConversationUri& conversation);

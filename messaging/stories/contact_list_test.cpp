@@ -49,10 +49,7 @@ TEST_F(ContactLists, ChangesMadeOfflineReachTheServer) {
   ann.kill();
 
   // They don't wait for the answer to another request.
-  server.intercept([](const auto& packet) {
-    const bool isHeld = carries(packet, Message::UserProfileResponse);
-    return isHeld ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
-  });
+  server.intercept(server::treating(Message::UserProfileResponse, {server::Fate::Hold}));
   server.startRelay();
   ann.start();
   awaitSent(Message::UserProfileResponse);
@@ -100,10 +97,7 @@ TEST_F(ContactLists, NothingIsLostOfWhatTheServerRefusesAtFirst) {
     SCOPED_TRACE(name);
     server.forget();
     // All wait behind the first, whose answer is the fault.
-    server.intercept([](const auto& packet) {
-      const bool isHeld = carries(packet, Message::ContactListUpdate);
-      return isHeld ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
-    });
+    server.intercept(server::treating(Message::ContactListUpdate, {server::Fate::Hold}));
     ann.say(R"({"requestListChange":{"type":"user","elements":[{"uri":"$","nickname":"$"}]}})",
             uriOf(cat), name);
     category = 3 - category;
@@ -240,10 +234,7 @@ TEST_F(ContactLists, ContactsWithoutAKeyAgreeOnOneAndProveTheirPartingWithIt) {
   change([&](auto& book) { book.put({bob.pin, bob.registrationId, "Bob"}); });
   ann.awaitLog("Created new encryption key");
 
-  server.intercept([](const auto& packet) {
-    const bool isLate = carries(packet, Message::DeleteContactBlob);
-    return isLate ? std::optional(server::Verdict{server::Fate::Refuse, 6}) : std::nullopt;
-  });
+  server.intercept(server::treating(Message::DeleteContactBlob, {server::Fate::Refuse, 6}));
   ann.say(R"({"contactRemove":{"uri":"$"}})", uriOf(bob));
   ann.awaitLog("Error HvxTimeout");
   server.behave();
@@ -298,10 +289,7 @@ TEST_F(ContactLists, AContactWithoutAPinGoesAlone) {
 
 TEST_F(ContactLists, KeyExchangesThatCrossEndWithOneKey) {
   startAsStrangers({ann, bob});
-  server.intercept([](const server::Packet& packet) {
-    const bool isHeld = carries(packet, Message::ContactKeyExchange);
-    return isHeld ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
-  });
+  server.intercept(server::treating(Message::ContactKeyExchange, {server::Fate::Hold}));
   for (const auto& [phone, other] : {std::pair(&ann, &bob), {&bob, &ann}}) {
     const auto service = messaging();
     auto& book = service->records.at(phone->registrationId).book;

@@ -66,10 +66,7 @@ TEST_F(Registering, WhatTheUserEntersMeanwhileHoldsOverTheServersOldProfile) {
   messaging()->records.at(ann.registrationId).personalMessage = "back soon";
   ann.wipe();
   start({ann, bob});
-  server.intercept([](const auto& packet) {
-    const bool isHeld = carries(packet, Message::UserProfileRequest);
-    return isHeld ? std::optional(Verdict{Fate::Hold}) : std::nullopt;
-  });
+  server.intercept(server::treating(Message::UserProfileRequest, {Fate::Hold}));
   ann.logIn();
   ann.say(R"({"setupSkip":null})");
   awaitSent(Message::UserProfileRequest);

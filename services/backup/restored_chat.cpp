@@ -45,7 +45,7 @@ data::Location::Fields placeOf(const parser::Object& message) {
 }  // namespace
 
 RestoredChat::RestoredChat(Run& run, const RestoredUsers& users)
-    : to_(run), users_(users), transaction_(to_.db.database(), true) {}
+    : to_(run), users_(users), transaction_(to_.db) {}
 
 // ---- The conversation and its participants
 

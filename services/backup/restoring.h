@@ -4,12 +4,12 @@
 #include <optional>
 #include <vector>
 
-#include "runtime/db/transaction.h"
 #include "runtime/guarded.h"
 #include "runtime/json/reader.h"
 #include "services/backup/document.h"
 #include "store/messages/conversations/conversation.h"
 #include "store/messages/texts/text_message.h"
+#include "store/query.h"
 
 // What makes records of the elements of a document.
 namespace kmx::core::backup {
@@ -81,7 +81,7 @@ class RestoredChat {
 
   Run& to_;
   const RestoredUsers& users_;
-  yul::db::Transaction transaction_;
+  db::Transaction transaction_;
   std::optional<std::string> externalId_;
   bool isConference_ = true, isTeamChat_ = false;
   std::string subject_;

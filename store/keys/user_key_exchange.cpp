@@ -122,8 +122,8 @@ void UserKeyExchange::prv_checkSuperior(const User& peer) const {
   }
   Query row(*db_,
             "select (select Pin from Profile), UserKeyExchangeId from UserKeyExchanges"
-            " where UserId = @userId and IsInbound = 0 and State = 0");
-  if (!row.bind("@userId", peer.id).next()) return;
+            " where UserId = @userId and IsInbound = 0 and State = @initiated");
+  if (!row.bind("@userId", peer.id).bind("@initiated", State::Initiated).next()) return;
   Pin local;
   std::int64_t other;
   row >> local >> other;
@@ -238,8 +238,8 @@ bool UserKeyExchange::hasActiveOutbound(MasterDb& db, const User& peer) {
 
 namespace {
 
-// Writes the update to all exchanges that the first statement finds.
-void changeAll(MasterDb& db, const char* failure, const SqlText& ids, Sql change,
+// Writes the update to all exchanges that the statement finds. A new state is a final one.
+void changeAll(MasterDb& db, const char* failure, const SqlText& ids,
                std::optional<std::int64_t> userId, const UserKeyExchange::Update& update,
                std::vector<UserKeyExchange::Update>& updates) {
   std::vector<UserKeyExchange::Update> changes;
@@ -250,7 +250,12 @@ void changeAll(MasterDb& db, const char* failure, const SqlText& ids, Sql change
           if (userId) rows.bind("@userId", *userId);
           while (rows.next()) rows >> changes.emplace_back(update).id;
         }
-        for (const auto& each : changes) Query(db, change).bind("@id", each.id).run();
+        for (const auto& each : changes) {
+          db::Update change(db, "UserKeyExchanges");
+          change.set("State", each.state).set("IsObsolete", each.isObsolete);
+          if (each.state) change.put("ExpectedMessage", std::nullopt);
+          change.where("UserKeyExchangeId", each.id).run();
+        }
         transaction.commit();
       })) {
     std::ranges::move(changes, std::back_inserter(updates));
@@ -263,17 +268,14 @@ void UserKeyExchange::markFinishedObsolete(MasterDb& db, std::vector<Update>& up
                                            std::optional<std::int64_t> userId) {
   changeAll(db, ": Failed to mark Successful key exchanges as obsolete: ",
             Sql("select UserKeyExchangeId from UserKeyExchanges where IsObsolete = 0") + isFinished,
-            "update UserKeyExchanges set IsObsolete = 1 where UserKeyExchangeId = @id", userId,
-            {.isObsolete = true}, updates);
+            userId, {.isObsolete = true}, updates);
 }
 
 void UserKeyExchange::cancelAllActive(MasterDb& db, std::vector<Update>& updates,
                                       std::optional<std::int64_t> userId) {
   changeAll(db, ": Failed to cancel all active key exchanges: ",
-            Sql("select UserKeyExchangeId from UserKeyExchanges where 1") + isActive,
-            "update UserKeyExchanges set State = 8, ExpectedMessage = null"
-            " where UserKeyExchangeId = @id",
-            userId, {.state = State::FailedCancelledLocal}, updates);
+            Sql("select UserKeyExchangeId from UserKeyExchanges where 1") + isActive, userId,
+            {.state = State::FailedCancelledLocal}, updates);
 }
 
 namespace {
@@ -352,11 +354,12 @@ void UserKeyExchange::update(const std::optional<std::string>& newPassword, Stat
                              bool useAttempt, Update* changes) {
   Query(*db_,
         "update UserKeyExchanges set Password = coalesce(@password, Password), State = @state,"
-        " ExpectedMessage = case when @state in (4, 5, 6, 7, 8, 9) then null"
-        " else ExpectedMessage end, AttemptsRemaining = max(AttemptsRemaining - @dec, 0)"
+        " ExpectedMessage = case when @isFinished then null else ExpectedMessage end,"
+        " AttemptsRemaining = max(AttemptsRemaining - @dec, 0)"
         " where UserKeyExchangeId = @id")
       .bind("@password", newPassword)
       .bind("@state", newState)
+      .bind("@isFinished", isFinishedState(newState))
       .bind("@dec", useAttempt)
       .bind("@id", id)
       .run();

@@ -231,6 +231,42 @@ Contact Contact::addOrUpdate(MasterDb& db, const Invitation& invitation, const P
   return contact;
 }
 
+namespace {
+
+// What goes with a contact, so that the interface can be told.
+void noteDependents(MasterDb& db, std::int64_t contactId, std::int64_t userId,
+                    CollateralChanges& others) {
+  others.removedUpdates =
+      idsOf(db, "select RecentUpdateId from RecentUpdates where ContactId = @id", contactId);
+  others.changedUpdates =
+      idsOf(db,
+            "select L.RecentUpdateId from FeedsLikes L join RecentUpdates R"
+            " on R.RecentUpdateId = L.RecentUpdateId join Contacts C on C.UserId = L.UserId"
+            " where C.ContactId = @id and R.ContactId is not C.ContactId",
+            contactId);
+  for (const auto id : idsOf(db,
+                             "select DownloadInvitationId from DownloadInvitations"
+                             " where UserId = @id and Incoming = 1",
+                             userId)) {
+    others.removedDownloadInvitations.emplace_back(id);
+  }
+  for (const auto id : idsOf(db,
+                             "select ContactAppId from ContactApps where ContactId = @id"
+                             " and AppBoxVersion is not null",
+                             contactId)) {
+    others.removedAppBoxes.emplace_back(protocol::ContactAppBoxUri(id));
+  }
+  for (const auto id : idsOf(db,
+                             "select I.ContactAppBoxItemId from ContactAppBoxItems I"
+                             " join ContactApps A on A.ContactAppId = I.ContactAppId"
+                             " where A.ContactId = @id",
+                             contactId)) {
+    others.removedAppBoxItems.emplace_back(protocol::ContactAppBoxItemUri(id));
+  }
+}
+
+}  // namespace
+
 User Contact::remove(MasterDb& db, Contact&& contact, const RemoveOptions& options) {
   db::Transaction transaction(db);
   User user = std::move(contact.user);
@@ -238,35 +274,7 @@ User Contact::remove(MasterDb& db, Contact&& contact, const RemoveOptions& optio
   YUL_LOG(5) << className << ": Removing contact id=" << contact.id << " of " << user;
 
   if (options.queueRemove) ContactListRequest::addRemove(db, contact.id);
-
-  // What goes with the contact, so that the interface can be told.
-  others.removedUpdates =
-      idsOf(db, "select RecentUpdateId from RecentUpdates where ContactId = @id", contact.id);
-  others.changedUpdates =
-      idsOf(db,
-            "select L.RecentUpdateId from FeedsLikes L join RecentUpdates R"
-            " on R.RecentUpdateId = L.RecentUpdateId join Contacts C on C.UserId = L.UserId"
-            " where C.ContactId = @id and R.ContactId is not C.ContactId",
-            contact.id);
-  for (const auto id : idsOf(db,
-                             "select DownloadInvitationId from DownloadInvitations"
-                             " where UserId = @id and Incoming = 1",
-                             user.id)) {
-    others.removedDownloadInvitations.emplace_back(id);
-  }
-  for (const auto id : idsOf(db,
-                             "select ContactAppId from ContactApps where ContactId = @id"
-                             " and AppBoxVersion is not null",
-                             contact.id)) {
-    others.removedAppBoxes.emplace_back(protocol::ContactAppBoxUri(id));
-  }
-  for (const auto id : idsOf(db,
-                             "select I.ContactAppBoxItemId from ContactAppBoxItems I"
-                             " join ContactApps A on A.ContactAppId = I.ContactAppId"
-                             " where A.ContactId = @id",
-                             contact.id)) {
-    others.removedAppBoxItems.emplace_back(protocol::ContactAppBoxItemUri(id));
-  }
+  noteDependents(db, contact.id, user.id, others);
   if (contact.blockedByUser) others.removedSdkIgnoredUsers.push_back(user.uri());
 
   Query(db, "delete from FeedsLikes where UserId = @id").bind("@id", user.id).run();

@@ -17,8 +17,8 @@ struct ContactListRequest {
   static void addUpdate(MasterDb& db, std::int64_t contactId,
                         std::optional<std::int64_t> oldRegistrationId = std::nullopt);
   static void addMove(MasterDb& db, std::int64_t contactId);
-  static void addRemove(MasterDb& db,
-                        std::int64_t contactId);  // not while its Add waits to be sent
+  // Not while its Add waits to be sent.
+  static void addRemove(MasterDb& db, std::int64_t contactId);
 
   static void addCategoryRequest(MasterDb& db, std::int64_t categoryId, Type::type type);
   static void addRemoveOnce(MasterDb& db, const std::string& serverPin,

@@ -15,6 +15,7 @@
 #include "store/apps/app.h"
 #include "store/messages/stickers/sticker_state.h"
 #include "store/people/emittable_user.h"
+#include "store/people/text_limits.h"
 #include "store/profile/server_requests_state.h"
 #include "store/profile/settings.h"
 #include "store/query.h"
@@ -127,7 +128,7 @@ void Profile::Changes::setDisplayName(const std::string& name, const Pin& fallba
 
 void Profile::Changes::setPersonalMessage(const std::string& text, std::optional<std::int64_t> pcid,
                                           std::int64_t time) {
-  yul::string::utf8::truncate(personalMessage.emplace(text), 160);
+  yul::string::utf8::truncate(personalMessage.emplace(text), maxPersonalMessage);
   personalMessageAppId = pcid;
   personalMessageTimestamp = time;
 }

@@ -6,6 +6,7 @@
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "runtime/text/utf.h"
+#include "store/people/text_limits.h"
 #include "store/query.h"
 
 namespace kmx::data {
@@ -419,7 +420,7 @@ bool Status::loadAll(const ListRequest& request, std::vector<Status>& statuses) 
 
 Status Status::create(const ListRequest& request, const JsonReader& element) {
   Status status;
-  status.text = *cut(element.get("status").asString(), 256);
+  status.text = *cut(element.get("status").asString(), maxStatus);
   status.isBusy = element.get("showBusy").asBool();
   Query(request.db, "insert into Statuses (Status, IsBusy) values (@status, @busy)")
       .bind("@status", status.text)
@@ -446,7 +447,7 @@ bool Status::remove(const ListRequest& request, const JsonReader& element) {
 
 bool Status::applyChange(const ListRequest& request, const JsonReader& element) {
   auto text = element.getOptionalString("status");
-  if (text) text = cut(*text, 256);
+  if (text) text = cut(*text, maxStatus);
   const auto busy = element.getOptionalBool("showBusy");
   return Query(request.db,
                "update Statuses set Status = coalesce(@text, Status), IsBusy = coalesce(@busy,"

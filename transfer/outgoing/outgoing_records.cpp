@@ -5,10 +5,10 @@
 
 #include "messaging/conversations/texts/ephemeral_messages.h"
 #include "messaging/conversations/texts/sending.h"
-#include "runtime/db/transaction.h"
 #include "runtime/os/unlinker.h"
 #include "store/files.h"
 #include "store/messages/texts/recipient_state.h"
+#include "store/query.h"
 #include "transfer/outgoing/initiation.h"
 
 namespace kmx::core::detail {
@@ -31,7 +31,7 @@ bool Initiation::prv_commit(RecordState::type state) try {
   const bool leads = !request_.textMessageId;
   const auto& file = request_.file;
 
-  yul::db::Transaction transaction(core_.db.database(), true);
+  db::Transaction transaction(core_.db);
   auto record = FileTransfer::create(
       core_.db, conversation_.id, identity_.peer, false, contentType_, request_.description,
       {.path = file.path,

@@ -55,9 +55,7 @@ void ChannelChats::startChannelChat(const UiRequest& request) try {
   } else if (chat.isChanged) {
     sendOne(core_.ui, listChange, kmxds::list::conversation, chat);
   }
-  if (std::vector<Participant> members; (previous || chat.isNew || chat.isAdded) &&
-                                        Participant::loadByConversation(core_.db, chat.id, members))
-    core_.conversations.publisher->publishParticipants(listAdd, members);
+  if (previous || chat.isNew || chat.isAdded) core_.conversations.publisher->publishMembers(chat);
 } catch (const db_error& e) {
   YUL_LOG(2) << messengerName << ": Error handling JSON startChannelChat object: "
              << yul::json::loggedJson(request.body) << ": " << e.what();

@@ -149,16 +149,17 @@ bool ChannelImages::prv_saveChannelImage(const data::Channel& channel, const std
   const auto file = url ? newAvatarFile(directory) : directory / pendingName;
   if (!saveImage(bytes, file)) {
     YUL_LOG(2) << messengerName << ": Failed to save avatar image for " << name << "; discarding";
-  } else if (prv_adopt(file, url ? ChannelData::setImagePath(core_.db, *data.externalId, *url, file)
-                                 : ChannelData::setImagePath(core_.db, *data.id, file))) {
-    sendOne(core_.ui, listChange, list::channel,
-            changeOf("uri", channel.uri.text(), "imagePath", "file://" + file.string()));
-    return true;
-  } else {
+    return false;
+  }
+  if (!prv_adopt(file, url ? ChannelData::setImagePath(core_.db, *data.externalId, *url, file)
+                           : ChannelData::setImagePath(core_.db, *data.id, file))) {
     YUL_LOG(2) << messengerName << ": Failed to update avatar image path=" << file << " for "
                << name << "; discarding";
+    return false;
   }
-  return false;
+  sendOne(core_.ui, listChange, list::channel,
+          changeOf("uri", channel.uri.text(), "imagePath", "file://" + file.string()));
+  return true;
 }
 
 // The former avatar goes only when the record names the new one; else that goes.

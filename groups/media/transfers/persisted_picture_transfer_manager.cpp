@@ -177,7 +177,11 @@ bool Manager::prv_cancel(PictureId id, bool uploadsToo) {
   for (auto& message : messages) {
     const auto transfer = message.groupId == id.groupId ? prv_read(message) : std::nullopt;
     if (!transfer || transfer->id.timestamp != id.timestamp) continue;
-    transfer->isUpload() && !uploadsToo ? void(isUploading = true) : prv_giveUp(message);
+    if (uploadsToo || !transfer->isUpload()) {
+      prv_giveUp(message);
+    } else {
+      isUploading = true;
+    }
   }
   return isUploading;
 }

@@ -26,9 +26,7 @@ namespace {
 using msg::kgxd::IncomingKgxdMessage;
 
 constexpr char logName[] = "KGX::sync::GroupTransportMessenger";
-constexpr std::uint64_t answerInterval = 86400000;  // milliseconds
-constexpr std::size_t maxAnswers = 30;              // to one sender, in this time
-constexpr std::size_t uniqueSuffixSize = 8;         // of a group's name
+constexpr std::size_t uniqueSuffixSize = 8;  // of a group's name
 constexpr char processing[] = "::prv_processReceivedMessage: ";
 
 std::optional<IncomingKgxdMessage::Head> readHead(utils::DataBuffer& in) try {
@@ -142,15 +140,11 @@ void GroupTransportMessenger::prv_conditionallySendNackOrGroupLeave(const Pin& s
                                                                     bool isProtected,
                                                                     const std::string& groupName) {
   constexpr char operation[] = "::prv_conditionallySendNackOrGroupLeave: ";
-  const std::uint64_t now = utils::nowMs();
-  auto& answered = answered_[sender];
-  std::erase_if(answered, [&](const auto& last) { return now - last.second >= answerInterval; });
-  if (answered.contains(groupName) || answered.size() >= maxAnswers) {
+  if (!answers_.take(sender.text() + groupName) || !answersToSender_.take(sender.text())) {
     YUL_LOG(6) << logName << operation << "already sent a recent Nack to pin=" << sender
                << " for group " << utils::escape(groupName);
     return;
   }
-  answered[groupName] = now;
   if (!isProtected && prv_conditionallySendGroupLeave(sender, groupName)) return;
   YUL_LOG(6) << logName << operation << "sending a Nack to pin=" << sender << " for group "
              << utils::escape(groupName);

@@ -2,10 +2,10 @@
 
 #include <chrono>
 #include <cstdint>
-#include <map>
 #include <string>
 
 #include "groups/forward.h"
+#include "runtime/quota.h"
 
 namespace kgx::sync {
 
@@ -53,8 +53,8 @@ class GroupTransportMessenger {
   std::string prv_whyNotLeave(const std::string& groupName) const;
 
   const Neighbours core_;
-  // When each sender was last told that a group isn't here.
-  std::map<Pin, std::map<std::string, std::uint64_t>> answered_;
+  // Senders are told that a group isn't here: each of one group once, and of few in all.
+  yul::Quota answers_{1, std::chrono::hours(24)}, answersToSender_{30, std::chrono::hours(24)};
 };
 
 }  // namespace kgx::sync

@@ -45,10 +45,7 @@ void PrivateChats::startChat(const data::JsonReader& body) {
 
     if (previous) owner_.publisher->publishRemoval(*previous);
     owner_.publisher->publishChanges(chat);
-    if (std::vector<Participant> members;
-        previous && Participant::loadByConversation(core_.db, chat.id, members)) {
-      owner_.publisher->publishParticipants(ListMessage::listAdd, members);
-    }
+    if (previous) owner_.publisher->publishMembers(chat);
     if (std::vector<data::FileTransfer> files;
         previous && data::FileTransfer::loadByConversation(core_.db, chat.id, files)) {
       sendList(core_.ui, ListMessage::listChange, kmxds::list::fileTransfer, files);

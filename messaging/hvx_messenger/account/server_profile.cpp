@@ -17,15 +17,15 @@ using Bit = UserProfileRequest::Fields;
 using Values = data::Profile::Values;
 using Changes = data::Profile::Changes;
 
-using SyncState = data::ServerValueState;
+using ValueState = data::ServerValueState;
 
 // What the server keeps, and how far each value has come.
 struct Field {
   Bit::type bit;
   std::string Values::*value;
   std::optional<std::string> UserProfile::*sent;
-  SyncState::type Values::*state;
-  std::optional<SyncState::type> Changes::*newState;
+  ValueState::type Values::*state;
+  std::optional<ValueState::type> Changes::*newState;
 };
 constexpr Field fields[] = {
     {Bit::DisplayName, &Values::displayName, &UserProfile::displayName,
@@ -69,10 +69,10 @@ void ServerProfile::sendUserProfileUpdateRequest() {
   std::int32_t mask = 0;
   Changes changes;
   for (const auto& field : fields) {
-    if (profile.*field.state == SyncState::Synced) continue;
+    if (profile.*field.state == ValueState::Synced) continue;
     mask |= field.bit;
     (*values).*field.sent = profile.*field.value;
-    changes.*field.newState = SyncState::OnItsWay;
+    changes.*field.newState = ValueState::OnItsWay;
   }
   if (!mask && profile.isClientCapabilitiesSynced) return;
 
@@ -177,9 +177,9 @@ void ServerProfile::prv_confirm(std::int32_t mask) {
   Changes changes{{.isClientCapabilitiesSynced = !isOvertaken}};
   for (const auto& field : fields) {
     const auto state = profile.*field.state;
-    if (state == SyncState::OnItsWay && (mask & field.bit))
-      changes.*field.newState = SyncState::Synced;
-    isOvertaken |= state != SyncState::OnItsWay && state != SyncState::Synced;
+    if (state == ValueState::OnItsWay && (mask & field.bit))
+      changes.*field.newState = ValueState::Synced;
+    isOvertaken |= state != ValueState::OnItsWay && state != ValueState::Synced;
   }
   if (prv_store(changes) && isOvertaken) sendUserProfileUpdateRequest();
 }

@@ -16,6 +16,7 @@
 #include "store/master_db.h"
 #include "store/people/emittable_user.h"
 #include "store/people/invitation.h"
+#include "store/people/text_limits.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
 #include "ui_service/users/user_manager.h"
 
@@ -50,14 +51,15 @@ Contact::Changes differences(const NotificationDataBlob& message, Contact& conta
   Contact::Changes changes{data::ContactWithPin(contact.user)};
   const auto& known = contact.user.details;
   if (message.personalMessage && !isMusic(message.type)) {
-    if (auto text = cut(*message.personalMessage, 160); text != known.personalMessage) {
+    if (auto text = cut(*message.personalMessage, data::maxPersonalMessage);
+        text != known.personalMessage) {
       changes.personalMessage = std::move(text);
       changes.personalMessagePcid = pcidOf(message);
       changes.personalMessageTimestamp = data::now();
     }
   }
 
-  const auto status = cut(message.statusDescription.value_or(known.currentStatus), 256);
+  const auto status = cut(message.statusDescription.value_or(known.currentStatus), data::maxStatus);
   const bool busy = isBusy(message.type).value_or(known.isBusy);
   if (status != known.currentStatus || busy != known.isBusy) {
     changes.currentStatus = status;
@@ -143,9 +145,9 @@ void ContactNews::prv_updateContactFromNotification(const Notification& message,
   } else if (const auto busy = isBusy(message.type)) {  // he may be about to become one
     const auto& text = message.personalMessage;
     const auto& status = message.statusDescription;
-    data::Invitation::recordProfileFields(core_.db, user.id, text ? cut(*text, 160) : text,
-                                          pcidOf(message), status ? cut(*status, 256) : status,
-                                          busy, message.vanityPin);
+    data::Invitation::recordProfileFields(
+        core_.db, user.id, text ? cut(*text, data::maxPersonalMessage) : text, pcidOf(message),
+        status ? cut(*status, data::maxStatus) : status, busy, message.vanityPin);
   }
 } catch (const yul::db::db_error& error) {
   YUL_LOG(2) << owner_ << ": Can't update contact for " << user

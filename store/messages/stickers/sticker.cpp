@@ -100,6 +100,64 @@ bool Sticker::anyThumbnailUrlMissing(MasterDb& db) {
   return missing;
 }
 
+namespace {
+
+void insert(MasterDb& db, Sticker& sticker) {
+  sticker.id = Insert(db, "Stickers")
+                   .put("ExternalId", sticker.externalId)
+                   .put("StickerPackId", sticker.stickerPackId)
+                   .put("DisplayOrder", sticker.displayOrder)
+                   .put("DisplayName", sticker.displayName)
+                   .put("Hidden", sticker.hidden)
+                   .put("IconUrl", sticker.iconUrl)
+                   .put("DownloadAttemptsCount", 0)
+                   .put("DownloadAttemptTime", 0)
+                   .put("ThumbnailUrl", sticker.thumbnailUrl)
+                   .put("ThumbnailDownloadCount", 0)
+                   .put("ThumbnailDownloadTime", 0)
+                   .run();
+}
+
+// The one that the pack has with this external id; adds its images. False when there is none.
+bool update(MasterDb& db, Sticker& sticker, std::set<std::string>& images) {
+  {
+    Query row(db,
+              "select StickerId from Stickers"
+              " where ExternalId = @externalId and StickerPackId = @stickerPackId");
+    row.bind("@externalId", sticker.externalId).bind("@stickerPackId", sticker.stickerPackId);
+    if (!row.next()) return false;
+    row >> sticker.id;
+  }
+  Query rows(db, "select ExternalId from StickerImages where StickerId = @stickerId");
+  rows.bind("@stickerId", sticker.id);
+  while (rows.next()) {
+    std::string image;
+    rows >> image;
+    images.insert(image);
+  }
+  // What an unchanged URL names was perhaps fetched already.
+  Query(db,
+        "update Stickers set DisplayOrder = @displayOrder, DisplayName = @displayName,"
+        " Hidden = @hidden, IconUrl = @iconUrl, DownloadAttemptsCount ="
+        " case when IconUrl = @iconUrl then DownloadAttemptsCount else 0 end,"
+        " DownloadAttemptTime = case when IconUrl = @iconUrl then DownloadAttemptTime else 0 end,"
+        " ThumbnailUrl = @thumbnailUrl, ThumbnailDownloadCount ="
+        " case when ThumbnailUrl = @thumbnailUrl then ThumbnailDownloadCount else 0 end,"
+        " ThumbnailDownloadTime ="
+        " case when ThumbnailUrl = @thumbnailUrl then ThumbnailDownloadTime else 0 end"
+        " where StickerId = @id")
+      .bind("@displayOrder", sticker.displayOrder)
+      .bind("@displayName", sticker.displayName)
+      .bind("@hidden", sticker.hidden)
+      .bind("@iconUrl", sticker.iconUrl)
+      .bind("@thumbnailUrl", sticker.thumbnailUrl)
+      .bind("@id", sticker.id)
+      .run();
+  return true;
+}
+
+}  // namespace
+
 Sticker Sticker::createOrUpdate(MasterDb& db, const JsonReader& definition,
                                 const std::string& externalPackId, std::int64_t stickerPackId,
                                 std::uint32_t displayOrder) {
@@ -116,63 +174,15 @@ Sticker Sticker::createOrUpdate(MasterDb& db, const JsonReader& definition,
              << " for stickerPackId=" << stickerPackId;
 
   db::Transaction transaction(db);
-  std::optional<std::int64_t> stored;
-  {
-    Query row(db,
-              "select StickerId from Stickers"
-              " where ExternalId = @externalId and StickerPackId = @stickerPackId");
-    row.bind("@externalId", sticker.externalId).bind("@stickerPackId", stickerPackId);
-    if (row.next()) row >> stored;
-  }
   std::set<std::string> leftImages;
-  if (stored) {
-    sticker.id = *stored;
-    Query rows(db, "select ExternalId from StickerImages where StickerId = @stickerId");
-    rows.bind("@stickerId", *stored);
-    while (rows.next()) {
-      std::string image;
-      rows >> image;
-      leftImages.insert(image);
-    }
-    // What an unchanged URL names was perhaps fetched already.
-    Query(db,
-          "update Stickers set DisplayOrder = @displayOrder, DisplayName = @displayName,"
-          " Hidden = @hidden, IconUrl = @iconUrl, DownloadAttemptsCount ="
-          " case when IconUrl = @iconUrl then DownloadAttemptsCount else 0 end,"
-          " DownloadAttemptTime = case when IconUrl = @iconUrl then DownloadAttemptTime else 0 end,"
-          " ThumbnailUrl = @thumbnailUrl, ThumbnailDownloadCount ="
-          " case when ThumbnailUrl = @thumbnailUrl then ThumbnailDownloadCount else 0 end,"
-          " ThumbnailDownloadTime ="
-          " case when ThumbnailUrl = @thumbnailUrl then ThumbnailDownloadTime else 0 end"
-          " where StickerId = @id")
-        .bind("@displayOrder", displayOrder)
-        .bind("@displayName", sticker.displayName)
-        .bind("@hidden", sticker.hidden)
-        .bind("@iconUrl", sticker.iconUrl)
-        .bind("@thumbnailUrl", sticker.thumbnailUrl)
-        .bind("@id", *stored)
-        .run();
-  } else {
-    sticker.id = Insert(db, "Stickers")
-                     .put("ExternalId", sticker.externalId)
-                     .put("StickerPackId", stickerPackId)
-                     .put("DisplayOrder", displayOrder)
-                     .put("DisplayName", sticker.displayName)
-                     .put("Hidden", sticker.hidden)
-                     .put("IconUrl", sticker.iconUrl)
-                     .put("DownloadAttemptsCount", 0)
-                     .put("DownloadAttemptTime", 0)
-                     .put("ThumbnailUrl", sticker.thumbnailUrl)
-                     .put("ThumbnailDownloadCount", 0)
-                     .put("ThumbnailDownloadTime", 0)
-                     .run();
-  }
+  const bool isNew = !update(db, sticker, leftImages);
+  if (isNew) insert(db, sticker);
 
   std::uint32_t count = 0;
   for (const auto image : definition.get("images").asArray()) {
     const auto added =
         StickerImage::createOrUpdate(db, image.asObject(), sticker.id, stickerPackId);
-    if (stored && !leftImages.erase(added.externalId)) {
+    if (!isNew && !leftImages.erase(added.externalId)) {
       YUL_LOG(6) << sticker
                  << ": Updated Sticker has added new sticker image externalId=" << added.externalId;
     }

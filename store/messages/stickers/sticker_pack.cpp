@@ -99,6 +99,56 @@ bool StickerPack::loadMatching(const ListRequest& request, std::vector<StickerPa
                        .hidden = request.criteria->getOptionalBool("hidden")});
 }
 
+namespace {
+
+std::set<std::string> stickersOf(MasterDb& db, std::int64_t packId) {
+  std::set<std::string> stickers;
+  Query rows(db, "select ExternalId from Stickers where StickerPackId = @stickerPackId");
+  rows.bind("@stickerPackId", packId);
+  while (rows.next()) {
+    std::string sticker;
+    rows >> sticker;
+    stickers.insert(sticker);
+  }
+  return stickers;
+}
+
+void insert(MasterDb& db, StickerPack& pack) {
+  pack.id = Insert(db, "StickerPacks")
+                .put("ExternalId", pack.externalId)
+                .put("Language", pack.language)
+                .put("Resolution", pack.resolution)
+                .put("DisplayName", pack.displayName)
+                .put("IconUrl", pack.iconUrl)
+                .put("DownloadAttemptsCount", 0)
+                .put("DownloadAttemptTime", 0)
+                .put("TimeOwned", pack.timeOwned)
+                .put("Hidden", 0)
+                .put("DisplayOrder", pack.displayOrder)
+                .run();
+}
+
+// What an unchanged URL names was perhaps fetched already.
+void update(MasterDb& db, const StickerPack& pack) {
+  Query(db,
+        "update StickerPacks set Language = @language, Resolution = @resolution,"
+        " DisplayName = @displayName, IconUrl = @iconUrl, TimeOwned = @timeOwned,"
+        " DownloadAttemptsCount ="
+        " case when IconUrl = @iconUrl then DownloadAttemptsCount else 0 end,"
+        " DownloadAttemptTime = case when IconUrl = @iconUrl then DownloadAttemptTime else 0 end,"
+        " DisplayOrder = @displayOrder where StickerPackId = @id")
+      .bind("@language", pack.language)
+      .bind("@resolution", pack.resolution)
+      .bind("@displayName", pack.displayName)
+      .bind("@iconUrl", pack.iconUrl)
+      .bind("@timeOwned", pack.timeOwned)
+      .bind("@displayOrder", pack.displayOrder)
+      .bind("@id", pack.id)
+      .run();
+}
+
+}  // namespace
+
 StickerPack StickerPack::createOrUpdate(MasterDb& db, const JsonReader& definition,
                                         std::optional<std::int64_t> timeOwned) {
   StickerPack pack;
@@ -115,47 +165,17 @@ StickerPack StickerPack::createOrUpdate(MasterDb& db, const JsonReader& definiti
     pack.id = stored.id;
     pack.isNewlyOwned = timeOwned && !stored.isOwner();
     pack.timeOwned = timeOwned ? timeOwned : stored.timeOwned;
+    pack.displayOrder = pack.isNewlyOwned ? nextDisplayOrder(db) : stored.displayOrder;
     YUL_LOG(6) << pack << ": Updating";
-    Query rows(db, "select ExternalId from Stickers where StickerPackId = @stickerPackId");
-    rows.bind("@stickerPackId", pack.id);
-    while (rows.next()) {
-      std::string sticker;
-      rows >> sticker;
-      leftStickers.insert(sticker);
-    }
-    // What an unchanged URL names was perhaps fetched already.
-    Query(db,
-          "update StickerPacks set Language = @language, Resolution = @resolution,"
-          " DisplayName = @displayName, IconUrl = @iconUrl, TimeOwned = @timeOwned,"
-          " DownloadAttemptsCount ="
-          " case when IconUrl = @iconUrl then DownloadAttemptsCount else 0 end,"
-          " DownloadAttemptTime = case when IconUrl = @iconUrl then DownloadAttemptTime else 0 end,"
-          " DisplayOrder = @displayOrder where StickerPackId = @id")
-        .bind("@language", pack.language)
-        .bind("@resolution", pack.resolution)
-        .bind("@displayName", pack.displayName)
-        .bind("@iconUrl", pack.iconUrl)
-        .bind("@timeOwned", pack.timeOwned)
-        .bind("@displayOrder", pack.isNewlyOwned ? nextDisplayOrder(db) : stored.displayOrder)
-        .bind("@id", pack.id)
-        .run();
+    leftStickers = stickersOf(db, pack.id);
+    update(db, pack);
   } else {
     pack.timeOwned = timeOwned;
     pack.isNew = true;
     pack.isNewlyOwned = timeOwned.has_value();
+    pack.displayOrder = timeOwned ? nextDisplayOrder(db) : 0;
     YUL_LOG(6) << pack << ": Adding";
-    pack.id = Insert(db, "StickerPacks")
-                  .put("ExternalId", pack.externalId)
-                  .put("Language", pack.language)
-                  .put("Resolution", pack.resolution)
-                  .put("DisplayName", pack.displayName)
-                  .put("IconUrl", pack.iconUrl)
-                  .put("DownloadAttemptsCount", 0)
-                  .put("DownloadAttemptTime", 0)
-                  .put("TimeOwned", pack.timeOwned)
-                  .put("Hidden", 0)
-                  .put("DisplayOrder", timeOwned ? nextDisplayOrder(db) : 0)
-                  .run();
+    insert(db, pack);
   }
 
   yul::os::RecursiveUnlinker unlessStored(pack.isNew ? directoryOf(db, pack.id).string() : "");

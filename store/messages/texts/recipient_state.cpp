@@ -66,11 +66,11 @@ void RecipientState::prv_load(Query& rows, std::vector<RecipientState>& states) 
   while (rows.next()) states.emplace_back(RecipientState()).prv_read(rows);
 }
 
-void RecipientState::loadAll(MasterDb& db, const ConversationUri& uri, std::uint64_t ordinal,
+bool RecipientState::loadAll(MasterDb& db, const ConversationUri& uri, std::uint64_t ordinal,
                              std::vector<RecipientState>& states) {
   const auto text = ": Failed to load all recipient states for Conversation URI=" + uri.text() +
                     " message ordinal=" + std::to_string(ordinal) + ": ";
-  succeeds(className, text, [&] {
+  return succeeds(className, text, [&] {
     Query rows(db, baseSelect +
                        " where RS.TextMessageId = (select TM.TextMessageId from TextMessages TM"
                        " join Conversations C on C.ConversationId = TM.ConversationId"
@@ -79,11 +79,11 @@ void RecipientState::loadAll(MasterDb& db, const ConversationUri& uri, std::uint
   });
 }
 
-void RecipientState::loadAll(MasterDb& db, std::int64_t messageId,
+bool RecipientState::loadAll(MasterDb& db, std::int64_t messageId,
                              std::vector<RecipientState>& states) {
   const auto text =
       ": Failed to load all recipient states for TextMessage id=" + std::to_string(messageId);
-  succeeds(className, text + ": ", [&] {
+  return succeeds(className, text + ": ", [&] {
     Query rows(db, baseSelect + " where RS.TextMessageId = @messageId");
     prv_load(rows.bind("@messageId", messageId), states);
   });

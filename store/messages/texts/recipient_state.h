@@ -9,10 +9,10 @@ struct RecipientState {
   using State = TextMessage::State;
 
   RecipientState(MasterDb& db, std::int64_t messageId, std::int64_t userId);
-  // These append, and log errors.
-  static void loadAll(MasterDb& db, const ConversationUri& uri, std::uint64_t ordinal,
+  // These append.
+  static bool loadAll(MasterDb& db, const ConversationUri& uri, std::uint64_t ordinal,
                       std::vector<RecipientState>& states);
-  static void loadAll(MasterDb& db, std::int64_t messageId, std::vector<RecipientState>& states);
+  static bool loadAll(MasterDb& db, std::int64_t messageId, std::vector<RecipientState>& states);
   // A PIN is a user's own or that of the channel he owns.
   static bool existsForPin(MasterDb& db, const Pin& pin, std::int64_t messageId);
 

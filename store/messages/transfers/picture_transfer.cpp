@@ -238,7 +238,8 @@ void PictureTransfer::removeIfCompleted(MasterDb& db, std::vector<std::int64_t>&
             " from PictureTransfers PT"
             " join FileTransfers S on S.FileTransferId = PT.SmallFileTransferId"
             " left join FileTransfers L on L.FileTransferId = PT.LargeFileTransferId"
-            " where S.State in (2, 3) and (L.FileTransferId is null or L.State in (2, 3))"
+            " where S.State in (@aborted, @done)"
+            " and (L.FileTransferId is null or L.State in (@aborted, @done))"
             " and not exists (select 1 from TextMessages T"
             " where T.PictureTransferId = PT.PictureTransferId)"
             " and not exists (select 1 from TextMessages T where T.PictureTransferId = "
@@ -255,6 +256,8 @@ void PictureTransfer::removeIfCompleted(MasterDb& db, std::vector<std::int64_t>&
         std::set<std::int64_t> transfers, userIds;
         {
           Query rows(db, sql);
+          rows.bind("@aborted", FileTransfer::State::Aborted)
+              .bind("@done", FileTransfer::State::Done);
           if (id) rows.bind("@id", *id);
           if (pin) rows.bind("@pin", *pin);
           if (conversationId) rows.bind("@convId", *conversationId);

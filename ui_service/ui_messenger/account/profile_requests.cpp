@@ -14,6 +14,7 @@
 #include "services/profile_service/bus_client.h"
 #include "store/master_db.h"
 #include "store/people/emittable_user.h"
+#include "store/people/text_limits.h"
 #include "store/profile/server_requests_state.h"
 #include "store/profile/settings.h"
 #include "store/query.h"
@@ -29,8 +30,6 @@ using Source = yul::yul_im::NotificationSource;
 using Update = data::RecentUpdate::Type;
 
 namespace {
-
-constexpr std::size_t longestPersonalMessage = 160;  // characters
 
 // Contacts clear what a notification leaves out, so each has all that they are shown.
 ProfileBroadcast::Profile shownOf(const HvxMessenger& messenger) {
@@ -49,7 +48,7 @@ Profile::Changes differences(const Profile& profile, const ProfileRequests::Chan
   }
   if (wanted.email && *wanted.email != profile->email.value_or("")) changes.email = wanted.email;
   if (auto text = wanted.personalMessage) {
-    yul::string::utf8::truncate(*text, longestPersonalMessage);
+    yul::string::utf8::truncate(*text, data::maxPersonalMessage);
     if (*text != profile->personalMessage) {
       changes.setPersonalMessage(*text, text->empty() ? std::nullopt : wanted.pcid, data::now());
       changes.isPersonalMessageSynced = data::ServerValueState::NotSynced;
@@ -170,7 +169,7 @@ void ProfileRequests::personalMessageBroadcast(const UiRequest& request) {
     YUL_LOG(5) << owner_ << ": No contacts to send personal message broadcast to";
     return;
   }
-  yul::string::utf8::truncate(news.personalMessage, longestPersonalMessage);
+  yul::string::utf8::truncate(news.personalMessage, data::maxPersonalMessage);
   news.feedId = prv_makeFeedId("pm:", "personal message");
 
   const auto& broadcast = *core_.hvxMessenger.profileBroadcast;

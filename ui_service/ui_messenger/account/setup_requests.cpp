@@ -11,6 +11,7 @@
 #include "runtime/text/utf.h"
 #include "security/crypto_error.h"
 #include "security/kp_crypto.h"
+#include "store/people/text_limits.h"
 #include "store/stats.h"
 #include "ui_service/ui_messenger/elements.h"
 #include "ui_service/ui_messenger/lists/global_values.h"
@@ -177,7 +178,7 @@ void SetupRequests::setupRestoreFromFile(const UiRequest& request) {
 // What his contacts are to read of the move.
 bool SetupRequests::prv_storeMigrationMessage(const UiRequest& request) {
   auto text = request.body.get("migrationMessage").asString();
-  yul::string::utf8::truncate(text, 160);
+  yul::string::utf8::truncate(text, data::maxPersonalMessage);
   if (core_.profile.update({{.migrationPersonalMessage = text}})) return true;
   YUL_LOG(2) << owner_ << ": Error saving migrationMessage to profile; failing setup";
   setupFailed(SetupError::PermanentServerError);

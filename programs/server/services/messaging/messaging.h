@@ -4,6 +4,7 @@
 #include <set>
 #include <string>
 
+#include "programs/server/server.h"
 #include "programs/server/service.h"
 #include "programs/server/services/messaging/contact_book.h"
 #include "protocol/account/device_switch.h"
@@ -72,6 +73,8 @@ class Messaging : public Service {
 
 // Whether a packet of the binary protocol begins with a message of the type.
 bool carries(const Packet& packet, yul::yul_im::Message::type type);
+// For Server::intercept: the fate of all packets that carry it.
+Server::Interceptor treating(yul::yul_im::Message::type type, Verdict verdict);
 
 // The first message in one.
 template <class Message>
