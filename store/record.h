@@ -67,6 +67,11 @@ struct ListRequest {
   const JsonReader* criteria = nullptr;  // of a request for matching elements
 };
 
+// Whom nothing refers to any more. The user interface knew him by his PIN too.
+struct RemovedUser : UserUri {
+  std::optional<Pin> pin;
+};
+
 // Since the epoch, in seconds.
 std::int64_t now();
 std::int64_t nowInMilliseconds();

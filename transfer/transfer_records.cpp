@@ -7,6 +7,7 @@
 #include "transfer/cloud/cloud_transfer_manager.h"
 #include "transfer/common.h"
 #include "transfer/exchange/transfer_exchange.h"
+#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 
@@ -111,7 +112,7 @@ void TransferRecords::cancelAndRemoveUnreferenced(AbortReason reason, const Tran
   const auto ifSet = [](std::int64_t id) { return id ? std::optional(id) : std::nullopt; };
   const auto& directory = owner_.options.autoReceive.directory;
   std::vector<std::int64_t> files, pictures;
-  std::vector<data::UserUri> users;
+  std::vector<data::RemovedUser> users;
   if (fileId || !pictureId) {
     FileTransfer::removeIfCompleted(core_.db, files, users, directory, ifSet(fileId), filter.pin,
                                     filter.conversationId);
@@ -126,7 +127,7 @@ void TransferRecords::cancelAndRemoveUnreferenced(AbortReason reason, const Tran
   if (silent) return;
   sendKeys(core_.ui, ListMessage::listRemove, list::fileTransfer, "id", files);
   sendKeys(core_.ui, ListMessage::listRemove, list::picture, "id", pictures);
-  sendKeys(core_.ui, ListMessage::listRemove, list::user, "uri", users);
+  core_.users.publishRemoved(users);
 }
 
 // One that no message refers to is about to be removed.

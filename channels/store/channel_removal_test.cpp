@@ -91,7 +91,7 @@ struct ChannelRemoval : testing::Test {
 
   void remove(std::int64_t id) {
     std::vector<kmx::data::ConversationUri> chats;
-    std::vector<kmx::data::UserUri> users;
+    std::vector<kmx::data::RemovedUser> users;
     Chat::removeAll(db, id, chats, users);
     EXPECT_EQ(chats.size(), 1u);
     Channel::Removed removed;

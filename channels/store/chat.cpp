@@ -202,7 +202,7 @@ bool Chat::isChannelChat(MasterDb& db, const std::string& externalId) try {
 }
 
 void Chat::removeAll(MasterDb& db, std::int64_t channelId, std::vector<ConversationUri>& removed,
-                     std::vector<UserUri>& removedUsers) {
+                     std::vector<kmx::data::RemovedUser>& removedUsers) {
   db::Transaction transaction(db);
   std::vector<std::int64_t> ids;
   {

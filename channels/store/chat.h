@@ -29,7 +29,7 @@ class Chat : public kmx::data::Conversation {
   // Those of one channel, with the users that nothing refers to any more.
   static void removeAll(MasterDb& db, std::int64_t channelId,
                         std::vector<kmx::data::ConversationUri>& removed,
-                        std::vector<kmx::data::UserUri>& removedUsers);
+                        std::vector<kmx::data::RemovedUser>& removedUsers);
   // Adds to a conversation's element what only channel chats have; true when "isEnabled" was
   // written. As kmx::db::MasterDb::ChannelFields.
   static bool writeChannelFields(MasterDb& db, std::int64_t channelId, std::int64_t conversationId,

@@ -82,7 +82,7 @@ TEST_P(GroupTasks, AListIsDiscussedPassedOnAndDeleted) {
   startAsStrangers({ann, bob, cat});
   const Group team = gather({ann, bob}, GetParam());
   const std::string ours = startList(ann, team, "Shop"), theirs = seesList(bob, "Shop");
-  addTask(bob, theirs, "milk");
+  const std::string milk = addTask(bob, theirs, "milk");
   for (const char* text : {" \t", " a secret remark ", "another"}) discuss(ann, ours, text);
   const Json comment = bob.groups.seesIn(
       "groupListComment", R"({"message":"another","senderUri":"$"})", memberOf(bob, team, ann));
@@ -98,11 +98,20 @@ TEST_P(GroupTasks, AListIsDiscussedPassedOnAndDeleted) {
            Texts{"a secret remark", "another"};
   });
   awaitAcquainted(team, {ann, bob, cat});
+  server.intercept([&](const server::Packet& packet) {
+    return packet.from == bob.pin ? std::optional(server::Verdict{server::Fate::Hold})
+                                  : std::nullopt;
+  });
+  onTask(bob, "Delete", theirs, milk, R"(,"removeDeletedItem":true)");
   cat.groups.say(R"({"groupListDelete":{"groupListUri":"$"}})", list);
   for (Phone* phone : {&ann, &bob, &cat}) {
     phone->groups.seesRemoved("groupList", R"({"name":"Shop"})");
     EXPECT_THAT(phone->groups.list("groupList", uriOf(*phone, team)), IsEmpty());
   }
+  server.behave();  // the end of a task doesn't bring back its list
+  startList(bob, team, "Later");
+  seesList(ann, "Later");
+  EXPECT_EQ(ann.groups.list("groupList", uriOf(ann, team)).size(), 1u);
   EXPECT_THAT(bob.groups.list("groupListComment", startList(bob, team, "Shop")), IsEmpty());
   expectKeptSecret("a secret remark", {ann, bob, cat});
 }

@@ -7,6 +7,7 @@
 #include "messaging/conversations/texts/typing.h"
 #include "ports/device/notifier.h"
 #include "store/messages/texts/recipient_state.h"
+#include "store/messages/transfers/file_transfer.h"
 #include "store/profile/event_flags.h"
 
 namespace kmx::core {
@@ -97,6 +98,11 @@ void Publisher::publishChanges(const Conversation& conversation) {
 void Publisher::prv_publishParticipantChanges(const Conversation& conversation) {
   publishParticipants(ListMessage::listAdd, *conversation.added);
   publishParticipants(ListMessage::listChange, *conversation.changed);
+  if (std::vector<data::FileTransfer> files;
+      conversation.isShownAgain &&
+      data::FileTransfer::loadByConversation(core_.db, conversation.id, files)) {
+    sendList(core_.ui, ListMessage::listAdd, kmxds::list::fileTransfer, files);
+  }
 }
 
 void Publisher::publishRemoval(const data::ConversationUri& conversation) {

@@ -147,7 +147,7 @@ bool InvitationManager::prv_setStatus(Invitation& invitation, Status::type statu
 }
 
 void InvitationManager::prv_deleteInvitation(std::int64_t id) {
-  std::optional<data::UserUri> user;
+  std::optional<data::RemovedUser> user;
   if (Invitation::remove(core_.db, id, &user)) prv_publishRemoved(id, user);
 }
 
@@ -193,10 +193,9 @@ void InvitationManager::publishRemoved(const std::vector<std::int64_t>& ids) {
 }
 
 void InvitationManager::prv_publishRemoved(std::int64_t id,
-                                           const std::optional<data::UserUri>& user) {
+                                           const std::optional<data::RemovedUser>& user) {
   publishRemoved({id});
-  if (user)
-    sendKeys(core_.ui, ListMessage::listRemove, kmxds::list::user, "uri", std::array{*user});
+  if (user) core_.users.publishRemoved({&*user, 1});
 }
 
 void InvitationManager::clearHasNewInvite() {

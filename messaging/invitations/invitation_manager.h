@@ -172,7 +172,7 @@ class InvitationManager {
   void prv_deleteWhenExpired(const Invitation& mail);
   void prv_publishInvitation(Invitation& invitation, const ClientCookie& cookie = {});
   void prv_publishNewInvitation(Invitation& invitation, const ClientCookie& cookie);
-  void prv_publishRemoved(std::int64_t id, const std::optional<data::UserUri>& user);
+  void prv_publishRemoved(std::int64_t id, const std::optional<data::RemovedUser>& user);
 
   // inviting.cpp
   std::optional<Invitation> prv_create(Invitation::New fields,

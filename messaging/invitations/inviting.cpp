@@ -176,7 +176,7 @@ void InvitationManager::prv_onPinsForEcoId(const std::vector<Pin>& pins, const s
 void InvitationManager::prv_inviteEach(const std::vector<Pin>& pins,
                                        const Invitation& placeholder) {
   yul::db::Transaction transaction(core_.db.database());
-  std::optional<data::UserUri> removedUser;
+  std::optional<data::RemovedUser> removedUser;
   if (!Invitation::remove(core_.db, placeholder.id, &removedUser)) {
     throw db_error("failed to delete initial invitation");
   }

@@ -141,7 +141,7 @@ UserBlockedItem UserBlockedItem::add(MasterDb& db, const JsonReader& element) {
 
 bool UserBlockedItem::remove(MasterDb& db, const UserUri& user, Type::type type,
                              const std::optional<AppUri>& app,
-                             std::optional<UserUri>* removedUser) {
+                             std::optional<RemovedUser>* removedUser) {
   db::Transaction transaction(db);
   const bool removed =
       Query(db,

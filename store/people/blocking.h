@@ -25,7 +25,7 @@ struct UserBlockedItem {
   // Whether anything was removed; a user that nothing refers to any more goes too.
   static bool remove(MasterDb& db, const UserUri& user, Type::type type,
                      const std::optional<AppUri>& app,
-                     std::optional<UserUri>* removedUser = nullptr);
+                     std::optional<RemovedUser>* removedUser = nullptr);
   // Lifts what keeps a user from being a contact, and appends the items.
   static void removeBlocks(MasterDb& db, const UserUri& user,
                            std::vector<UserBlockedItem>& removed);

@@ -24,7 +24,7 @@ struct CollateralChanges {
   };
 
   std::vector<User> affectedUsers;
-  std::vector<UserUri> removedUsers;
+  std::vector<RemovedUser> removedUsers;
   std::vector<UserBlockedItem> addedBlockedItems;
   std::vector<UserBlockedItem> removedBlockedItems;
   std::vector<MovedContact> movedContacts;

@@ -382,7 +382,7 @@ void Invitation::recordProfileFields(MasterDb& db, std::int64_t userId,
   }
 }
 
-bool Invitation::remove(MasterDb& db, std::int64_t id, std::optional<UserUri>* removedUser) {
+bool Invitation::remove(MasterDb& db, std::int64_t id, std::optional<RemovedUser>* removedUser) {
   return succeeds(className, ": Error removing invitation, id=" + std::to_string(id) + ": ", [&] {
     db::Transaction transaction(db);
     std::optional<std::int64_t> userId;

@@ -81,7 +81,8 @@ struct Invitation {
                                   const std::optional<std::string>& vanityPin);
 
   // False after a database error only; a user that nothing refers to any more goes too.
-  static bool remove(MasterDb& db, std::int64_t id, std::optional<UserUri>* removedUser = nullptr);
+  static bool remove(MasterDb& db, std::int64_t id,
+                     std::optional<RemovedUser>* removedUser = nullptr);
   static std::vector<std::int64_t> removeAllOfUser(MasterDb& db, const UserUri& user);
   static void deleteCached(MasterDb& db, std::optional<Method::type> method);
 

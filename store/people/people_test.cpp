@@ -80,7 +80,7 @@ TEST_F(People, AUserGoesWithTheLastReference) {
   const auto item = UserBlockedItem::add(db, UserUri(id), UserBlockedItem::Type::All);
   EXPECT_EQ(User::removeIfUnreferenced(db, id), std::nullopt);
 
-  std::optional<UserUri> removed;
+  std::optional<RemovedUser> removed;
   {
     yul::db::Transaction undone(db->database());
     EXPECT_TRUE(UserBlockedItem::remove(db, item.user, item.type, item.app, &removed));

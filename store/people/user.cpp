@@ -229,7 +229,7 @@ bool User::prv_assign(MasterDb& db, Sql column, std::optional<T> User::*member, 
     holder.*member = std::nullopt;
     holder.changes |= bit | WholeElement;
     if (holder.removeIfUnreferenced(db)) {
-      collateral().removedUsers.push_back(holder.uri());
+      collateral().removedUsers.push_back({holder.uri(), holder.pin});
     } else {
       collateral().affectedUsers.push_back(std::move(holder));
     }
@@ -439,17 +439,19 @@ bool User::removeIfUnreferenced(MasterDb& db) {
   return isRemoved;
 }
 
-std::optional<UserUri> User::removeIfUnreferenced(MasterDb& db, std::int64_t userId) {
-  if (!Query(db, Sql("delete from Users where UserId = @id and ") + unreferenced)
-           .bind("@id", userId)
-           .run()) {
-    return std::nullopt;
+std::optional<RemovedUser> User::removeIfUnreferenced(MasterDb& db, std::int64_t userId) {
+  RemovedUser removed{UserUri(userId), {}};
+  {
+    Query row(db, Sql("select Pin from Users where UserId = @id and ") + unreferenced);
+    if (!row.bind("@id", userId).next()) return std::nullopt;
+    row >> removed.pin;
   }
+  Query(db, "delete from Users where UserId = @id").bind("@id", userId).run();
   const auto avatars = std::filesystem::path(db.config().avatarDirectory) / std::to_string(userId);
   files::removeWithRecord(db, avatars, "kmx::data::User: Can't remove avatars " + avatars.string());
   YUL_LOG(5) << "kmx::data::User: Removed user id=" << userId
              << " because it was no longer referenced";
-  return UserUri(userId);
+  return removed;
 }
 
 void User::removeAllUnreferenced(MasterDb& db) {

@@ -106,7 +106,7 @@ class User {
 
   // Removes the user and the avatar files unless something refers to the user.
   bool removeIfUnreferenced(MasterDb& db);
-  static std::optional<UserUri> removeIfUnreferenced(MasterDb& db, std::int64_t userId);
+  static std::optional<RemovedUser> removeIfUnreferenced(MasterDb& db, std::int64_t userId);
   static void removeAllUnreferenced(MasterDb& db);  // logs errors
 
   // Whether chats between the two can be protected, and without a passphrase of the user's.

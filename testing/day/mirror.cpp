@@ -14,19 +14,13 @@ constexpr const char* pages[][2] = {{"core.md", "channels.md"}, {"groups.md"}, {
 
 // Lists that are many, and the list whose keys are their ids.
 const std::map<std::string, std::string> owners = {
-    {"categoryContents", "category"},
-    {"message", "conversation"},
-    {"groupMember", "group"},
-    {"groupContactInactive", "group"},
-    {"groupUpdates", "group"},
-    {"groupList", "group"},
-    {"groupPicture", "group"},
-    {"groupCalendarAppointment", "group"},
-    {"groupEventsUpcoming", "group"},
-    {"groupMessage", "groupConversation"},
-    {"groupListItem", "groupList"},
-    {"groupListComment", "groupList"},
-    {"groupPictureComment", "groupPicture"},
+    {"categoryContents", "category"},   {"message", "conversation"},
+    {"groupMember", "group"},           {"groupContactInactive", "group"},
+    {"groupUpdates", "group"},          {"groupList", "group"},
+    {"groupPicture", "group"},          {"groupCalendarAppointment", "group"},
+    {"groupEventsUpcoming", "group"},   {"groupMessage", "groupConversation"},
+    {"groupChat", "groupConversation"}, {"groupListItem", "groupList"},
+    {"groupListComment", "groupList"},  {"groupPictureComment", "groupPicture"},
 };
 
 // What isn't announced, by its nature: whole lists, members, and that elements of a list are gone.
@@ -46,23 +40,19 @@ const std::set<std::string> unannounced = {
     // Announced a second later than it is, so that the screen draws anew.
     "groupConversation.latestTimestamp",
     "groupPicture.timestamp",
-    // It falls back when the latest update is cleared.
-    "group.latestGroupUpdateTimestamp",
     // When it was read.
     "groupCalendarAppointment.syncVersion",
     // The name of a "groupContact", and the id of a "userKeyExchange", which speak for themselves.
     "groupUpdates.contactName",
     "message.userKeyExchangeId",
+    // What a timed message holds goes once it is viewed, while the user still looks at it.
+    "message.ephemeral.message",
+    "message.ephemeral.pictureTransferId",
+    "picture is gone",
     // The chat's messageCount tells; and what belongs to a message goes with it.
     "message is gone",
     "ephemeralMetaData is gone",
     "textMessageContext is gone",
-    // It isn't listed while its chat is hidden.
-    "fileTransfer is gone",
-    // Seldom, and it isn't known why yet.
-    "picture is gone",
-    // The "user" tells.
-    "pinToUser is gone",
     // The "localChannel" tells.
     "channel is gone",
     "post is gone",

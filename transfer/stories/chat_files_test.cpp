@@ -191,6 +191,19 @@ TEST_F(Files, ARemovedChatTakesItsTransfersWithIt) {
   expectNothingLeft();
 }
 
+TEST_F(Files, GoAndComeAgainWithAChatThatIsHidden) {
+  begin();
+  ann.say(R"({"requestListChange":{"type":"global",
+              "elements":[{"name":"dataBackup","value":{"backupFile":"b.bak"}}]}})");
+  const auto sent = send(fileWith("a.txt", "a"));
+  fetch(bob);
+  becomes(ann, sent, "Done");
+  stop(ann, chat);
+  ann.seesRemoved("fileTransfer", R"({"id":"$"})", sent);
+  chat = startChat(ann, bob);
+  ann.seesIn("fileTransfer", R"({"id":"$","conversationUri":"$"})", sent, chat);
+}
+
 TEST_F(Files, AnOfferTimesOut) {
   bob.options.settings.core["fileTransfer.offeredTimeout"] = "1";
   begin();

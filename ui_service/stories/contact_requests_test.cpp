@@ -94,7 +94,8 @@ TEST_F(Contacts, ABlockTakesAlongWhatItHides) {
            shown("listAdd", stranger)},
       {ask("requestListRemove", item(1, "RecentUpdateApp", "bad") + ',' + none + ',' + stranger),
        shown("listRemove", none + ',' + stranger) +
-           R"(,{"listRemove user":[{"uri":"~user/id/3"}]})",
+           R"(,{"listRemove user":[{"uri":"~user/id/3"}]},
+               {"listRemove pinToUser":[{"pin":"2d000004"}]})",
        "Ignoring remove of invalid blocked item: "},
       {R"({"requestListAll":{"type":"userBlockedItem"}})", shown("listAll", music + ',' + app)},
   });
@@ -130,7 +131,8 @@ TEST_F(Contacts, AnInvitationIsDeletedOrItsSenderIgnored) {
       {R"({"contactInvitationDelete":{"id":"1","ignore":true,"sendResponse":true}})", "",
        "Unable to delete invitation, id=1: "},
       {R"({"contactInvitationDelete":{"id":"12","ignore":false,"sendResponse":false}})",
-       R"({"listRemove user":[{"uri":"~user/id/4"}]},{"listRemove pendingContact":[{"id":"12"}]})"},
+       R"({"listRemove user":[{"uri":"~user/id/4"}]},{"listRemove pinToUser":[{"pin":"2e000005"}]},
+          {"listRemove pendingContact":[{"id":"12"}]})"},
       {R"({"contactInvitationDelete":{"id":"11","ignore":true,"sendResponse":true}})",
        R"({"listAdd userBlockedItem":[{"userUri":"~user/id/3","type":"ContactInvitation"}]},
           {"listRemove pendingContact":[{"id":"11"}]},

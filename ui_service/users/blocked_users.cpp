@@ -48,7 +48,7 @@ class BlockListSync {
     for (auto& item : stored) {
       // The service can't know of somebody without a registration id.
       if (named.contains(item.user) || !data::User(db_, item.user.value()).regId) continue;
-      std::optional<data::UserUri> removedUser;
+      std::optional<data::RemovedUser> removedUser;
       UserBlockedItem::remove(db_, item.user, type, std::nullopt, &removedUser);
       if (removedUser) removedUsers_.push_back(*removedUser);
       removedItems_.push_back(std::move(item));
@@ -56,7 +56,7 @@ class BlockListSync {
   }
 
   void show(kmxds::MessageSender& ui) {
-    sendKeys(ui, kmxds::ListMessage::listRemove, kmxds::list::user, "uri", removedUsers_);
+    users_.publishRemoved(removedUsers_);
     sendList(ui, kmxds::ListMessage::listRemove, kmxds::list::userBlockedItem, removedItems_);
     for (auto& user : changedUsers_) users_.process(user);
   }
@@ -80,7 +80,7 @@ class BlockListSync {
   const UserManager& users_;
   db::MasterDb& db_;
   std::vector<data::User> changedUsers_;
-  std::vector<data::UserUri> removedUsers_;
+  std::vector<data::RemovedUser> removedUsers_;
   std::vector<UserBlockedItem> removedItems_;
 };
 
@@ -102,7 +102,7 @@ UserBlockedItem UserManager::addBlockedItem(const data::UserUri& user, Type::typ
 
 bool UserManager::removeBlockedItem(const data::UserUri& user, Type::type type,
                                     const std::optional<data::AppUri>& app,
-                                    std::optional<data::UserUri>* removedUser) {
+                                    std::optional<data::RemovedUser>* removedUser) {
   if (!UserBlockedItem::remove(core_.db, user, type, app, removedUser)) return false;
   markBlockUserRequestNeeded();
   return true;

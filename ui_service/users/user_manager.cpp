@@ -119,10 +119,7 @@ void UserManager::prv_update(User& user, const GetOptions& options) {
 
 void UserManager::removeNewUnreferencedUser(User& user) try {
   if (!user.isNew || !user.removeIfUnreferenced(core_.db)) return;
-  sendKeys(core_.ui, ListMessage::listRemove, list::user, "uri", std::array{user.uri()});
-  if (user.pin) {
-    sendKeys(core_.ui, ListMessage::listRemove, list::pinToUser, "pin", std::array{*user.pin});
-  }
+  publishRemoved(std::array{data::RemovedUser{user.uri(), user.pin}});
 } catch (const yul::db::db_error& error) {
   YUL_LOG(2) << *this << ": Failed to remove new unreferenced " << user << ": " << error.what();
 }
@@ -204,6 +201,15 @@ void UserManager::sendUsers(ListMessage::type kind, std::span<const User> users,
     shown.toJson(element);
   };
   sendElements(core_.ui, kind, list::user, users.size(), writeNext, args);
+}
+
+void UserManager::publishRemoved(std::span<const data::RemovedUser> users) const {
+  std::vector<data::Pin> pins;
+  for (const auto& user : users) {
+    if (user.pin) pins.push_back(*user.pin);
+  }
+  sendKeys(core_.ui, ListMessage::listRemove, list::user, "uri", users);
+  sendKeys(core_.ui, ListMessage::listRemove, list::pinToUser, "pin", pins);
 }
 
 ScopedUser::~ScopedUser() {

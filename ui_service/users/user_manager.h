@@ -79,6 +79,7 @@ class UserManager {
   // Whole elements of the list "user", with what only the profile knows.
   void sendUsers(kmxds::ListMessage::type kind, std::span<const data::User> users,
                  const kmxds::SendArgs& args = {}) const;
+  void publishRemoved(std::span<const data::RemovedUser> users) const;
 
   // What the user doesn't want of whom: everything, or one kind of content.
   data::UserBlockedItem addBlockedItem(const data::JsonReader& element);
@@ -87,7 +88,7 @@ class UserManager {
   // Whether there was one; a user that nothing refers to any more goes too.
   bool removeBlockedItem(const data::UserUri& user, data::UserBlockedItem::Type::type,
                          const std::optional<data::AppUri>& app,
-                         std::optional<data::UserUri>* removedUser = nullptr);
+                         std::optional<data::RemovedUser>* removedUser = nullptr);
   void addBlockedUserRequests(const data::UserUri& user,
                               std::vector<data::UserBlockedItem>& removed);  // lifts his blocks
   void processBlockedUserRequests();  // with the profile service, when they are due

@@ -11,6 +11,7 @@
 #include "messaging/conversations/publisher.h"
 #include "store/files.h"
 #include "store/query.h"
+#include "ui_service/users/user_manager.h"
 
 namespace kmx::channels {
 namespace {
@@ -32,7 +33,7 @@ ChannelData remoteCopyOf(ChannelData data) {
 // All that went with a channel.
 struct Removed : Channel::Removed {
   std::vector<kmx::data::ConversationUri> chats;
-  std::vector<kmx::data::UserUri> chatUsers;
+  std::vector<kmx::data::RemovedUser> chatUsers;
   std::vector<Emittable> notifications, threads, posts, pendingPosts;
 };
 
@@ -83,7 +84,7 @@ bool ChannelRemoval::removeLocalChannel(const Channel& channel, const SendArgs& 
   reportRemoved(removed);
   auto& ui = core_.ui;
   sendKeys(ui, listRemove, kmxds::list::conversation, "conversationUri", removed.chats);
-  sendKeys(ui, listRemove, kmxds::list::user, "uri", removed.chatUsers);
+  core_.users.publishRemoved(removed.chatUsers);
   if (removed.user) {
     sendOne(ui, listRemove, kmxds::list::user, Emittable("uri", *removed.user), args);
   }

@@ -263,6 +263,8 @@ TEST_F(GroupRecords, ListsUpdates) {
   EXPECT_EQ(items[0].updateId, "u3");
   EXPECT_EQ(items[0].itemId, "item");
   EXPECT_EQ(items[0].nameResolver(group, items[0].contactPin), "name of 0000000b");
+  items[1].isUnread = false;
+  EXPECT_TRUE(db->updateGroupUpdateItem(group, items[1]));
   EXPECT_EQ(db->getLatestGroupUpdateTimestamp(group), 3u);
   EXPECT_EQ(db->getGroupUpdates(0, {}, items), 3u);
   EXPECT_EQ(items.size(), 5u);

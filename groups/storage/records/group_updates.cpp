@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "groups/common/text.h"
 #include "groups/storage/database_manager.h"
 
 namespace kgx::database {
@@ -12,9 +13,13 @@ bool DatabaseManager::addUpdate(std::uint32_t groupId, const data::GroupUpdateIt
 
 bool DatabaseManager::updateGroupUpdateItem(std::uint32_t groupId,
                                             const data::GroupUpdateItem& item) {
-  return check(
-      updateRecord(groupId, tables::updates, Record::ofBytes(item.updateId, item.toByteVector())),
-      2, "::updateGroupUpdateItem: failed to update record for groupId=", groupId);
+  auto record = getRecord(groupId, tables::updates, item.updateId);
+  if (record) {
+    record->setBytes(item.toByteVector());
+    record->time = std::min(record->time, utils::nowMs());  // one that is read isn't new again
+  }
+  return check(record && updateRecord(groupId, tables::updates, std::move(*record)), 2,
+               "::updateGroupUpdateItem: failed to update record for groupId=", groupId);
 }
 
 std::uint32_t DatabaseManager::getUpdateCount(std::uint32_t groupId) {

@@ -91,7 +91,7 @@ bool RecordRules::prv_mayReplace(const ReceivedRecord& in, const Record& stored)
 // The newer record wins, and mostly any deletion. Sets the operation; false is a failure.
 bool RecordRules::prv_processRecord(ReceivedRecord& in) {
   std::uint32_t tableId = core_.db.getTableId(in.groupId, in.table);
-  if (!tableId) {
+  if (!tableId && !in.isDeletion()) {  // what is gone already needs none
     YUL_LOG(7) << logName << weighing << "creating table";
     tableId = owner_.createTable(in.groupId, in.table);
     if (!tableId) {

@@ -86,6 +86,10 @@ void MessageRemoval::removeConversation(Conversation& conversation, const Remove
   if (!conversation.isHidden()) owner_.publisher->publishRemoval(conversation.uri);
   core_.transfers.records->cancelAndRemoveUnreferenced(
       data::FileTransfer::AbortReason::ConversationEnded, {.conversationId = conversation.id});
+  if (std::vector<data::FileTransfer> files;
+      options.hide && data::FileTransfer::loadByConversation(core_.db, conversation.id, files)) {
+    for (const auto& file : files) removed.fileTransfers.push_back(file.id);
+  }
   prv_publish(removed);
   owner_.publisher->clearHasNewMessage();
 }

@@ -73,7 +73,7 @@ std::vector<Conversation> MessageRemoval::prv_clearAll(Removed& removed) {
   data::TextMessageContext::removeAll(core_.db);
   data::UserKeyExchange::removeAll(core_.db, removed.keyExchanges);
   transaction.commit();
-  Conversation::removeAllHidden(core_.db);
+  Conversation::removeAllHidden(core_.db, removed.users);
   return conversations;
 }
 

@@ -91,7 +91,7 @@ void MessageExpiry::prv_expireMessage(std::int64_t messageId) {
 
   if (older.size() < batchSize) {
     if (MessageRemoval::hasContentsRule(message) &&
-        !removal.deleteMessageContents(message, conversation.isHidden())) {
+        !removal.deleteMessageContents(message, false)) {
       throw db_error("Its contents remain");
     }
     message.markExpired(core_.db);

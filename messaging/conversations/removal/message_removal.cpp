@@ -11,6 +11,7 @@
 #include "store/messages/texts/small_records.h"
 #include "store/messages/texts/text_message_context.h"
 #include "transfer/transfer_records.h"
+#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 
@@ -143,7 +144,7 @@ void MessageRemoval::releaseDroppedMessages(const std::vector<TextMessage>& mess
       core_.transfers.records->cancelAndRemoveUnreferenced(AbortReason::TooManyMessages,
                                                            {.transfer = transfer});
     }
-    std::optional<data::UserUri> invited;
+    std::optional<data::RemovedUser> invited;
     if (const auto id = message.confInviteRequestId;
         id && data::ConfInviteRequest::remove(db, *id, &invited)) {
       removed.conferenceInvitations.push_back(*id);
@@ -170,7 +171,7 @@ void MessageRemoval::prv_publish(const Removed& removed) {
   namespace list = kmxds::list;
   auto& ui = core_.ui;
   publishRemoved(ui, list::conferenceInvitation, removed.conferenceInvitations);
-  kmxds::sendKeys(ui, ListMessage::listRemove, list::user, "uri", removed.users);
+  core_.users.publishRemoved(removed.users);
   publishRemoved(ui, list::location, removed.locations);
 
   std::vector<std::int64_t> exchanges;
@@ -180,6 +181,7 @@ void MessageRemoval::prv_publish(const Removed& removed) {
     core_.protection.keyExchanges->cancelKeyExchange(exchange);
   }
   publishRemoved(ui, list::callEvent, removed.callEvents);
+  publishRemoved(ui, list::fileTransfer, removed.fileTransfers);
   publishRemoved(ui, list::ephemeralMetaData, removed.ephemeralMetaData);
 }
 

@@ -12,10 +12,11 @@ namespace kmx::core {
 // Records that went with messages. The user interface hears of them after the commit.
 struct MessageRemoval::Removed {
   std::vector<std::int64_t> conferenceInvitations;
-  std::vector<data::UserUri> users;
+  std::vector<data::RemovedUser> users;
   std::vector<std::int64_t> locations;
   std::vector<data::UserKeyExchange::Removed> keyExchanges;  // the peer hears of them too
   std::vector<std::int64_t> callEvents;
+  std::vector<std::int64_t> fileTransfers;  // of a chat that is hidden
   std::vector<std::int64_t> ephemeralMetaData;
 };
 

@@ -129,6 +129,7 @@ TEST_F(Removing, AChatWithAllThatIsInIt) {
   stop(bob, chat.other);
   isGone(bob, chat.other);
   bob.seesRemoved("user", R"({"uri":"$"})", stranger);
+  bob.seesRemoved("pinToUser", "{}");
   bob.seesGlobal("hasNewMessage", "false");
   hasNoneOfIt(bob);
   write(ann, chat.own, "again");

@@ -89,7 +89,7 @@ void Sending::prv_sendIndividually(data::User& contact, const Draft& draft) try 
     owner_.removal->releaseDroppedMessages(message.removedMessages);
     Conversation::hide(core_.db, chat.id);
   } else if (chat.isNew) {
-    std::vector<data::UserUri> none;  // a contact stays
+    std::vector<data::RemovedUser> none;  // a contact stays
     Conversation::remove(core_.db, chat.id, none);
   }
 } catch (const db_error& e) {

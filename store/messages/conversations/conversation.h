@@ -156,12 +156,12 @@ class Conversation {
 
   static bool hide(MasterDb& db, std::int64_t id);  // its messages count as read
   // With its messages, participants, key, and the users that nothing refers to any more.
-  static bool remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& removedUsers,
+  static bool remove(MasterDb& db, std::int64_t id, std::vector<RemovedUser>& removedUsers,
                      ConversationUri* removed = nullptr);
   static bool block(MasterDb& db, const std::string& externalId);
   static bool clearHistory(MasterDb& db, std::int64_t id);
   static bool clearAllHistory(MasterDb& db, std::vector<Conversation>& conversations);
-  static void removeAllHidden(MasterDb& db);
+  static void removeAllHidden(MasterDb& db, std::vector<RemovedUser>& removedUsers);
 
   Type::type type() const;
   bool has(Flag flag) const { return flags & flag; }

@@ -33,7 +33,7 @@ bool Conversation::hide(MasterDb& db, std::int64_t id) {
   });
 }
 
-bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& removedUsers,
+bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<RemovedUser>& removedUsers,
                           ConversationUri* removed) {
   return succeeds(className, ": Error removing Conversation id=" + std::to_string(id) + ": ", [&] {
     const yul::db::LargeCache cache;
@@ -56,7 +56,7 @@ bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<UserUri>& r
     } catch (const yul::crypto::crypto_error& e) {
       YUL_LOG(3) << conversation << ": Failed to remove the conversation's key: " << e.what();
     }
-    std::vector<UserUri> unreferenced;
+    std::vector<RemovedUser> unreferenced;
     for (const auto userId : users) {
       if (auto user = User::removeIfUnreferenced(db, userId)) unreferenced.push_back(*user);
     }
@@ -92,7 +92,7 @@ bool Conversation::clearAllHistory(MasterDb& db, std::vector<Conversation>& conv
   });
 }
 
-void Conversation::removeAllHidden(MasterDb& db) {
+void Conversation::removeAllHidden(MasterDb& db, std::vector<RemovedUser>& removedUsers) {
   std::vector<std::int64_t> ids;
   succeeds(className, ": Error retrieving hidden Conversations: ", [&] {
     Query rows(db,
@@ -102,9 +102,10 @@ void Conversation::removeAllHidden(MasterDb& db) {
   });
   succeeds(className, ": Error removing hidden Conversations: ", [&] {
     db::Transaction transaction(db);  // each wait for the disk would be felt
-    std::vector<UserUri> users;
+    std::vector<RemovedUser> users;
     for (const auto id : ids) remove(db, id, users);
     transaction.commit();
+    removedUsers.insert(removedUsers.end(), users.begin(), users.end());
   });
 }
 

@@ -113,7 +113,7 @@ TEST_F(Conversations, ConferencesAndPrivateChatsKnowTheirOwner) {
   mine.setProtected(true);
   std::string key;
   EXPECT_NO_THROW(db->keyStore().load(mine.keyName(), key));
-  std::vector<UserUri> users;
+  std::vector<RemovedUser> users;
   EXPECT_TRUE(Conversation::remove(db, mine.id, users));
   EXPECT_ANY_THROW(db->keyStore().load(mine.keyName(), key));
 
@@ -155,7 +155,7 @@ TEST_F(Conversations, ARemovedChatTakesUsersThatNothingElseNames) {
   const auto chat = Conversation::getOrCreateContactChat(db, cy, std::nullopt, party, true);
   addMessage(chat, 3, "hi");
   EXPECT_EQ(db.value("select NewMessageCount from ProfileEventFlags"), "1");
-  std::vector<UserUri> users;
+  std::vector<RemovedUser> users;
   ConversationUri removed;
   EXPECT_TRUE(Conversation::remove(db, chat.id, users, &removed));
   EXPECT_THAT(users, ElementsAre(UserUri(3)));

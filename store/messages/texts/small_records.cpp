@@ -186,7 +186,8 @@ bool ConfInviteRequest::loadAll(const ListRequest& request,
   });
 }
 
-bool ConfInviteRequest::remove(MasterDb& db, std::int64_t id, std::optional<UserUri>* removedUser) {
+bool ConfInviteRequest::remove(MasterDb& db, std::int64_t id,
+                               std::optional<RemovedUser>* removedUser) {
   bool removed = false;
   const auto text = ": Error removing ConfInviteRequest id=" + std::to_string(id) + ": ";
   succeeds("kmx::data::ConfInviteRequest", text, [&] {
@@ -222,14 +223,14 @@ bool ConfInviteRequest::idsOfConversation(MasterDb& db, std::int64_t conversatio
 
 bool ConfInviteRequest::removeOfConversation(MasterDb& db, std::int64_t conversationId,
                                              std::vector<std::int64_t>& removed,
-                                             std::vector<UserUri>& removedUsers) {
+                                             std::vector<RemovedUser>& removedUsers) {
   return succeeds("kmx::data::ConfInviteRequest", ": Error removing requests: ", [&] {
     db::Transaction transaction(db);
     std::vector<std::int64_t> ids;
-    std::vector<UserUri> users;
+    std::vector<RemovedUser> users;
     if (!idsOfConversation(db, conversationId, ids)) throw not_found("no ids");
     for (const auto id : ids) {
-      std::optional<UserUri> user;
+      std::optional<RemovedUser> user;
       if (!remove(db, id, &user)) throw not_found("request id=" + std::to_string(id));
       if (user) users.push_back(*user);
     }

@@ -57,12 +57,13 @@ struct ConfInviteRequest {
   static ConfInviteRequest answer(MasterDb& db, std::int64_t id, bool allow);
   static bool loadAll(const ListRequest& request, std::vector<ConfInviteRequest>& requests);
   // True when there was one; an invited user that nothing refers to any more goes too.
-  static bool remove(MasterDb& db, std::int64_t id, std::optional<UserUri>* removedUser = nullptr);
+  static bool remove(MasterDb& db, std::int64_t id,
+                     std::optional<RemovedUser>* removedUser = nullptr);
   static bool idsOfConversation(MasterDb& db, std::int64_t conversationId,
                                 std::vector<std::int64_t>& ids);
   static bool removeOfConversation(MasterDb& db, std::int64_t conversationId,
                                    std::vector<std::int64_t>& removed,
-                                   std::vector<UserUri>& removedUsers);
+                                   std::vector<RemovedUser>& removedUsers);
   void toJson(JsonWriter& element) const;
 
   std::int64_t id = 0;

@@ -663,7 +663,7 @@ TEST_F(Growth, DependsOnWhatIsShown) {
       {"lose a picture",
        [&] {
          std::vector<std::int64_t> removed;
-         std::vector<UserUri> users;
+         std::vector<RemovedUser> users;
          PictureTransfer::removeIfCompleted(db, removed, users, "", 1'000'000);
          FileTransfer::removeIfCompleted(db, removed, users, "", 1'000'000);
        }},
@@ -691,7 +691,7 @@ TEST_F(Growth, DependsOnWhatIsShown) {
   // Another chat goes without regard to this one.
   auto ann = User(db, 1);
   const Conversation direct(db, ann, std::nullopt, nullptr);
-  std::vector<UserUri> users;
+  std::vector<RemovedUser> users;
   EXPECT_LT(steps([&] { EXPECT_TRUE(Conversation::remove(db, direct.id, users)); }), 2000);
 }
 
@@ -742,7 +742,7 @@ TEST_F(Growth, NothingIsLeftOfARemovedChat) {
 
   const auto scans = db.scans();
   const auto sender = member(1);
-  std::vector<UserUri> users;
+  std::vector<RemovedUser> users;
   EXPECT_TRUE(Conversation::remove(db, 1, users));
   EXPECT_EQ(db.scans(), scans);
   EXPECT_THAT(users, ElementsAre(UserUri(3)));  // the others are contacts

@@ -322,12 +322,12 @@ bool FileTransfer::removeData(MasterDb& db, std::optional<std::int64_t> id) {
 }
 
 void FileTransfer::removeIfCompleted(MasterDb& db, std::vector<std::int64_t>& removed,
-                                     std::vector<UserUri>& removedUsers,
+                                     std::vector<RemovedUser>& removedUsers,
                                      const std::string& autoReceiveDirectory,
                                      std::optional<std::int64_t> id, const std::optional<Pin>& pin,
                                      std::optional<std::int64_t> conversationId) {
   std::vector<std::int64_t> ids;
-  std::vector<UserUri> users;
+  std::vector<RemovedUser> users;
   const bool done =
       succeeds(className, ": Can't remove completed FileTransfer(s); leaving them as is: ", [&] {
         db::Transaction transaction(db);

@@ -83,7 +83,7 @@ struct FileTransfer {
   // Removes finished transfers that nothing refers to any more, with the files that came by
   // themselves, and the users that only they referred to. An id also stands for its group.
   static void removeIfCompleted(MasterDb& db, std::vector<std::int64_t>& removed,
-                                std::vector<UserUri>& removedUsers,
+                                std::vector<RemovedUser>& removedUsers,
                                 const std::string& autoReceiveDirectory,
                                 std::optional<std::int64_t> id = std::nullopt,
                                 const std::optional<Pin>& pin = std::nullopt,

@@ -84,7 +84,7 @@ TEST_F(FileTransfers, GoOnceFinishedAndUnreferenced) {
   std::ofstream(file) << "received";
 
   std::vector<std::int64_t> removed;
-  std::vector<UserUri> users;
+  std::vector<RemovedUser> users;
   const auto remove = [&](std::optional<Pin> pin, std::optional<std::int64_t> conversation) {
     FileTransfer::removeIfCompleted(db, removed, users, db.folder(), std::nullopt, pin,
                                     conversation);
@@ -133,7 +133,7 @@ TEST_F(FileTransfers, WhatMessagesReferToCanBeRemovedWithItsConversation) {
               testing::MatchesRegex("[A-Za-z0-9]+"));
 
   std::vector<std::int64_t> removed;
-  std::vector<UserUri> users;
+  std::vector<RemovedUser> users;
   EXPECT_TRUE(CallEvent::removeOfConversation(db, 1, removed));
   EXPECT_THAT(removed, ElementsAre(event.id));
   EXPECT_TRUE(ConfInviteRequest::removeOfConversation(db, 1, removed, users));

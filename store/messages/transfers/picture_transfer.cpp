@@ -223,13 +223,13 @@ bool PictureTransfer::withdrawLargeOffer(MasterDb& db) {
 }
 
 void PictureTransfer::removeIfCompleted(MasterDb& db, std::vector<std::int64_t>& removed,
-                                        std::vector<UserUri>& removedUsers,
+                                        std::vector<RemovedUser>& removedUsers,
                                         const std::string& autoReceiveDirectory,
                                         std::optional<std::int64_t> id,
                                         const std::optional<Pin>& pin,
                                         std::optional<std::int64_t> conversationId) {
   std::vector<std::int64_t> pictures;
-  std::vector<UserUri> users;
+  std::vector<RemovedUser> users;
   const bool done =
       succeeds(className, ": Can't remove completed PictureTransfer(s); leaving them as is: ", [&] {
         db::Transaction transaction(db);

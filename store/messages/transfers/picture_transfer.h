@@ -32,7 +32,7 @@ class PictureTransfer {
   // Removes finished pictures that no message refers to, with their files and the users that only
   // they referred to. An id also stands for its group. What went is appended.
   static void removeIfCompleted(MasterDb& db, std::vector<std::int64_t>& removed,
-                                std::vector<UserUri>& removedUsers,
+                                std::vector<RemovedUser>& removedUsers,
                                 const std::string& autoReceiveDirectory,
                                 std::optional<std::int64_t> id = std::nullopt,
                                 const std::optional<Pin>& pin = std::nullopt,

@@ -98,7 +98,7 @@ TEST_F(Pictures, GoWhenNothingShowsThemAnyMore) {
   std::ofstream(file(done.small.id)) << "bytes";
 
   std::vector<std::int64_t> removed;
-  std::vector<UserUri> users;
+  std::vector<RemovedUser> users;
   const auto remove = [&](auto... filters) {
     removed.clear();
     PictureTransfer::removeIfCompleted(db, removed, users, (db.folder() / "files").string(),

@@ -131,7 +131,7 @@ void BlockedItems::add(const data::ListRequest& request, const JsonArray& elemen
 
 void BlockedItems::remove(const data::ListRequest&, const JsonArray& elements) {
   std::vector<JsonNode> removed;
-  std::vector<UserUri> removedUsers;
+  std::vector<data::RemovedUser> removedUsers;
   for (const auto& node : elements) {
     try {
       const auto element = node.asObject();
@@ -139,7 +139,7 @@ void BlockedItems::remove(const data::ListRequest&, const JsonArray& elements) {
       if (!element.getOptionalString("typeUri").value_or("").empty()) {
         app = element.get("typeUri").as<data::AppUri>();
       }
-      std::optional<UserUri> removedUser;
+      std::optional<data::RemovedUser> removedUser;
       core_.users.removeBlockedItem(element.get("userUri").as<UserUri>(),
                                     element.get("type").as<Type::type>(), app, &removedUser);
       if (removedUser) removedUsers.push_back(*removedUser);
@@ -151,7 +151,7 @@ void BlockedItems::remove(const data::ListRequest&, const JsonArray& elements) {
     }
   }
   sendList(core_.ui, ListMessage::listRemove, list::userBlockedItem, removed);
-  sendKeys(core_.ui, ListMessage::listRemove, list::user, "uri", removedUsers);
+  core_.users.publishRemoved(removedUsers);
 }
 
 void BlockedItems::removePlatformIgnoredUsers(const data::ListRequest&, const JsonArray& elements) {
@@ -232,11 +232,9 @@ void BlockedItems::contactInvitationDelete(const UiRequest& request) {
 
   // Both answer whether the invitation is gone.
   const auto justRemove = [&] {
-    std::optional<UserUri> removedUser;
+    std::optional<data::RemovedUser> removedUser;
     if (!Invitation::remove(core_.db, id, &removedUser)) return false;
-    if (removedUser) {
-      sendKeys(core_.ui, ListMessage::listRemove, list::user, "uri", std::array{*removedUser});
-    }
+    if (removedUser) core_.users.publishRemoved({&*removedUser, 1});
     core_.invitations.publishRemoved({id});
     return true;
   };

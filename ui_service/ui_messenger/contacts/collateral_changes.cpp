@@ -52,7 +52,7 @@ void RecentUpdates::sendCollateralChanges(const data::CollateralChanges& changes
   if (!changes.platform.empty()) core_.sdk.platformChanged(changes.platform);
 
   for (const auto& user : changes.affectedUsers) core_.users.emitUser(user);
-  sendRemoved(list::user, "uri", changes.removedUsers);
+  core_.users.publishRemoved(changes.removedUsers);
   for (const auto& pin : changes.pinsAffected) {
     core_.transfers.records->cancelAndRemoveUnreferenced(
         data::FileTransfer::AbortReason::RemoteIdentityChanged, {.pin = pin});

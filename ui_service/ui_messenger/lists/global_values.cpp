@@ -18,6 +18,7 @@
 #include "ui_service/ui_messenger/account/profile_requests.h"
 #include "ui_service/ui_messenger/elements.h"
 #include "ui_service/ui_messenger/restrictions.h"
+#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 namespace {
@@ -133,7 +134,9 @@ void changeBackup(const Access& global, const JsonReader& element) {
     } catch (const yul::os::system_error& error) {
       YUL_LOG(2) << global.self << ": Failed to remove the old backup file: " << error.what();
     }
-    Conversation::removeAllHidden(core.db);  // they were only kept for backups
+    std::vector<data::RemovedUser> users;
+    Conversation::removeAllHidden(core.db, users);  // they were only kept for backups
+    core.users.publishRemoved(users);
     core.conversations.publisher->clearHasNewMessage();
   }
   core.backup.backup();
