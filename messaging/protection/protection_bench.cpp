@@ -59,7 +59,7 @@ class Parts {
  private:
   TestDb db_;
   yul::crypto::KeyStore& keys_ = db_->keyStore();
-  kmx::data::User peer_{db_, {.pin = kmx::data::Pin("2b000002")}, true};
+  kmx::data::User peer_ = kmx::data::User::findOrCreate(db_, {.pin = kmx::data::Pin("2b000002")});
   kmx::data::Conversation chat_{db_, peer_};
   std::string payload_ = std::string(80, 'x'), s_, r_;
 };

@@ -40,7 +40,7 @@ static void millionAsioTimers(benchmark::State& state) {
     boost::asio::io_context loop;
     std::vector<boost::asio::steady_timer> timers;
     timers.reserve(count);
-    const auto base = yul::io::Clock::now() - std::chrono::seconds(1);
+    const auto base = std::chrono::steady_clock::now() - std::chrono::seconds(1);
     int left = count;
     for (int i = 0; i < count; ++i) {
       const std::chrono::nanoseconds delay(random() % 1000000000);
