@@ -5,6 +5,7 @@
 #include "groups/storage/device/member_repair.h"
 #include "groups/storage/records/group.h"
 #include "runtime/db/transaction.h"
+#include "runtime/io/clock.h"
 #include "runtime/text/hex.h"
 #include "security/kp_crypto.h"
 
@@ -208,7 +209,12 @@ std::string DatabaseManager::getHashedName(const std::string& name, bool cutAtTi
 // Members
 
 void DatabaseManager::setSelfJoinTimeForGroup(std::uint32_t groupId) {
-  check(createRecord(groupId, tables::joinTime, Record(profile_.pin.text(), "")), 2,
+  Record joined(profile_.pin.text(), "");
+  // Nothing older is news. By a clock that is ahead, that would be all that comes next.
+  const auto network = yul::io::WallClock::network();
+  if (network && yul::io::WallClock::now() > *network + std::chrono::minutes(1))
+    joined.time = network->count();
+  check(createRecord(groupId, tables::joinTime, joined), 2,
         "::setSelfJoinTimeForGroup: failed to insert record");
 }
 

@@ -44,7 +44,7 @@ TEST_P(WrongClock, KeepsAndSendsAllTexts) {
   server.stopRelay();
   restartAt(ann, -16 * year);
   write(ann, chatOf(ann, team), "offline");
-  ann.setClock(0s);
+  restartAt(ann, 0s);
   server.startRelay();
   gets(bob, "offline");
 
@@ -55,10 +55,13 @@ TEST_P(WrongClock, KeepsAndSendsAllTexts) {
   }
 }
 
-TEST_P(WrongClock, HidesNoInvitation) {
+TEST_P(WrongClock, HidesNeitherInvitationsNorNews) {
   ann.setClock(-days(8));
   bob.setClock(days(8));
-  meet({ann, bob}, GetParam());
+  const Group team = meet({ann, bob}, GetParam());
+  bob.setClock(0s);
+  converse(team, ann, bob, "hello");
+  bob.groups.seesIn("groupConversation", R"({"latestMessage":"hello","isUpdated":true})");
 }
 
 }  // namespace

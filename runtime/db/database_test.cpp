@@ -1,5 +1,6 @@
 #include "runtime/db/database.h"
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
@@ -12,6 +13,15 @@
 #include "testing/captured_log.h"
 #include "testing/sqlite.h"
 #include "testing/temp_dir.h"
+
+// A library that leaves deleted rows in the file unless it is told otherwise, as not all do.
+extern "C" int sqlite3_open_v2(const char* file, sqlite3** opened, int flags, const char* vfs) {
+  static const auto open =
+      reinterpret_cast<decltype(&sqlite3_open_v2)>(dlsym(RTLD_NEXT, "sqlite3_open_v2"));
+  const int result = open(file, opened, flags, vfs);
+  sqlite3_exec(*opened, "pragma secure_delete = 0", nullptr, nullptr, nullptr);
+  return result;
+}
 
 namespace yul::db {
 namespace {
@@ -73,6 +83,16 @@ TEST(Database, WithAKeyIsUnreadableForOthers) {
   EXPECT_EQ(read(database, "select Word from Words"), "hello");
   EXPECT_THAT(log.text(), Not(HasSubstr("secret")));
   EXPECT_THAT(log.text(), Not(HasSubstr("AXNlY3JldABrZXk"))) << "in Base64";
+}
+
+TEST(Database, OverwritesWhatIsDeleted) {
+  const TempDir folder;
+  Database database(sqlite(), folder / "data.db", Settings());
+  run(database, "create table Words (Word text)");
+  run(database, "insert into Words values ('hello')");
+  EXPECT_THAT(content(folder / "data.db"), HasSubstr("hello"));
+  run(database, "delete from Words");
+  EXPECT_THAT(content(folder / "data.db"), Not(HasSubstr("hello")));
 }
 
 TEST(Database, LocksItsFileWhenItIsPrivate) {

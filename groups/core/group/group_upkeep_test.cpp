@@ -143,13 +143,14 @@ TEST_F(GroupUpkeep, AnInviterWhoLeavesHandsOnTheJoinersWhoseKeysAreOnTheirWay) {
 }
 
 TEST_F(GroupUpkeep, TheServerSaysHowOftenItMayBeAsked) {
-  const auto mayAsk = [&](std::uint64_t hoursLater) {
+  const auto mayAsk = [&](std::int64_t hoursLater) {
     ann->db.setMembershipRequest(groupId, "g", utils::nowMs() - hoursLater * 3600000);
     return ann->membership.checkMembership(groupId, "g",
                                            core::MembershipManager::RequestReason::Nack);
   };
   EXPECT_FALSE(mayAsk(23));
-  EXPECT_TRUE(mayAsk(25));  // it wasn't answered
+  EXPECT_TRUE(mayAsk(25));     // it wasn't answered
+  EXPECT_TRUE(mayAsk(-9999));  // by a clock that was ahead
   const JsonObject answer(R"({"groupId":"g","checkPeriod":7200,"members":[]})");
   ann->membership.handleMembershipResponse("g", &answer);
   ann.restart();

@@ -136,8 +136,10 @@ TEST_F(Stickers, WhatFailedLeastIsFetchedFirst) {
   StickerDownload::recordAttempt(db, Type::StickerPackIcon, pack, "url", false, 150);
   EXPECT_THAT(pending(200, 9),
               ElementsAre(Type::StickerIcon, Type::StickerThumbnail, Type::StickerPackJson));
-  EXPECT_THAT(pending(250, 9), ElementsAre(Type::StickerIcon, Type::StickerThumbnail,
-                                           Type::StickerPackJson, Type::StickerPackIcon));
+  for (const int now : {250, 149}) {  // also when the clock was ahead at the attempt
+    EXPECT_THAT(pending(now, 9), ElementsAre(Type::StickerIcon, Type::StickerThumbnail,
+                                             Type::StickerPackJson, Type::StickerPackIcon));
+  }
 
   EXPECT_TRUE(StickerDownload::recordAttempt(db, Type::StickerPackJson, first.id, "p", true, 1));
   std::vector<StickerPackNeeded> requests;
