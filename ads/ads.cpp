@@ -72,7 +72,10 @@ Ads::Ads(Neighbours core, Options options)
                          .appVersion = core.profile.appVersion().text(),
                          .userAgent = core.profile.userAgent()},
           options.maxSizeToPatchInMemory)) {
-  if (engine_->db.database().created()) core.conversations.sharedAds->onAllRemoved();
+  // Its database may be new, and give the old ids to other ads.
+  yul::guarded(name, [&] {
+    core.conversations.sharedAds->keepOnly(kmxads::data::Ad::removeStrayFolders(engine_->db));
+  });
   if (isSetUp(core.profile)) engine_->startRequesters();
   YUL_LOG(5) << name << ": Constructed";
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <set>
 
 #include "ads/data/panel.h"
 
@@ -110,6 +111,8 @@ struct Ad {
   static void removeExpired(AdsDb& db);
   static void removeRenderExpired(AdsDb& db);  // rendered ones too
   static void removeIncomplete(AdsDb& db);
+  // What a kill has kept from going with its ad. Answers the list ids of all ads, or throws.
+  static std::set<std::string> removeStrayFolders(AdsDb& db);
   static void sendRemoval(kmx::kmxds::MessageSender& ui, const std::vector<std::string>& listIds,
                           const OptionalText& cookie = {});
 

@@ -115,6 +115,21 @@ void Ad::removeIncomplete(AdsDb& db) {
   run(db, {"removeIncomplete", ": Error removing incomplete Ads: ", "CompletionState != 0"});
 }
 
+std::set<std::string> Ad::removeStrayFolders(AdsDb& db) {
+  std::set<std::string> listIds;
+  for (Query rows(db, "select ListId from Ads"); rows.next();) {
+    std::string listId;
+    rows >> listId;
+    listIds.insert(std::move(listId));
+  }
+  std::error_code error;
+  for (const auto& folder : std::filesystem::directory_iterator(db.imageCachePath, error)) {
+    const std::string listId = folder.path().filename();
+    if (!listIds.contains(listId)) removeFolder(db, listId);
+  }
+  return listIds;
+}
+
 void Ad::sendRemoval(kmx::kmxds::MessageSender& ui, const std::vector<std::string>& listIds,
                      const OptionalText& cookie) {
   std::vector<kmx::kmxds::Emittable> keys;

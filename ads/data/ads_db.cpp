@@ -45,7 +45,6 @@ AdsDb::AdsDb(const yul::db::Sqlite3& library, const Options& options, Listeners 
                               .userData = this,
                               .argumentCount = 1,
                               .function = hasNewInviteChanged});
-  if (database_.created()) prv_removeImageCache();  // ids begin anew
   prv_makeImageCache();
 }
 

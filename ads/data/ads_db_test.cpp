@@ -225,6 +225,9 @@ TEST_F(AdsDbTest, TagsAreDueByWorthAndAge) {
   EXPECT_EQ(TagRequest::claimBatchByAge(*db, 60s, 2, 160).size(), 2u);
   EXPECT_THAT(column("select BatchId from TagRequests limit 3"), ElementsAre("1", "1", "NULL"));
   EXPECT_EQ(TagRequest::next(*db, 200)->batchId, "1");
+
+  queue("OFFER", 31536000, false);  // by a clock that was a year ahead
+  EXPECT_EQ(TagRequest::next(*db, 200)->tag, "OFFER");
 }
 
 }  // namespace

@@ -54,23 +54,26 @@ TEST_F(SharedAdStory, AWipedPhoneKeepsNeitherAdsNorGroups) {
   GroupStory::createGroup(ann);
   ann.say(R"({"qaidCredentials":{"ecoId":"somebody else"}})");
   ann.awaitLog("Wiping all data");
-  ann.restart();
-  EXPECT_THAT(adsSql(ann, "select 1 from Ads"), IsEmpty());
-  EXPECT_THAT(imageFiles(ann), IsEmpty());
+  ann.stop();
+  for (const char* leftover : {"kmxcore/ads.db", "kmxcore/adsImages"})
+    EXPECT_FALSE(std::filesystem::exists(ann.home() / leftover));
   EXPECT_THAT(ann.sql("select 1 from Groups", "kgxgroups/kgxgroups.db"), IsEmpty());
 }
 
-TEST_F(SharedAdStory, AfterADamageNoMessageShowsAnotherAd) {
+TEST_F(SharedAdStory, NothingIsLeftOfAnAdAfterADamageOrAKillDuringItsRemoval) {
   startWithAds({ann, bob});
   fetch(richAd("p1"));
-  EXPECT_EQ(share()["adId"], "S_1");
-  bob.ads.seesIn("ad", R"({"id":"S_1"})");
-  bob.stop();
-  yul::string::writeFile(bob.home() / "kmxcore/ads.db", std::string(5000, 'x'), 0600);
-  bob.start();
-  EXPECT_THAT(bob.sql("select SharedAdId from TextMessages where Content = 'look'"),
-              ElementsAre("NULL"));
-  EXPECT_THAT(imageFiles(bob), IsEmpty());
+  for (const bool isDamaged : {false, true}) {
+    bob.ads.seesIn("ad", R"({"id":"$"})", share()["adId"]);
+    bob.stop(), bob.forget(), bob.ads.forget();
+    if (isDamaged)
+      yul::string::writeFile(bob.home() / "kmxcore/ads.db", std::string(5000, 'x'), 0600);
+    else
+      adsSql(bob, "update Ads set ListId = 'another'");
+    bob.start();
+    EXPECT_THAT(bob.sql("select distinct SharedAdId from TextMessages"), ElementsAre("NULL"));
+    EXPECT_THAT(imageFiles(bob), IsEmpty());
+  }
 }
 
 TEST_F(SharedAdStory, AMessageStopsNamingAnAdThatWontCome) {

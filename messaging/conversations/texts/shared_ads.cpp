@@ -128,11 +128,16 @@ void SharedAds::onSharedAdRemoved(const std::string& adId) try {
              << e.what();
 }
 
-void SharedAds::onAllRemoved() try {
-  db::Query(core_.db, "update TextMessages set SharedAdId = null where SharedAdId is not null")
-      .run();
-} catch (const db_error& e) {
-  YUL_LOG(2) << owner_ << ": Can't clear the shared ads of TextMessages: " << e.what();
+void SharedAds::keepOnly(const std::set<std::string>& adIds) {
+  std::vector<std::string> gone;
+  for (db::Query rows(core_.db,
+                      "select distinct SharedAdId from TextMessages where SharedAdId is not null");
+       rows.next();) {
+    std::string adId;
+    rows >> adId;
+    if (!adIds.contains(adId)) gone.push_back(std::move(adId));
+  }
+  for (const auto& adId : gone) onSharedAdRemoved(adId);
 }
 
 }  // namespace kmx::core

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -33,7 +34,7 @@ class SharedAds : public yul::Concern<ConversationManager> {
               const std::vector<data::Participant>& participants);
 
   void onSharedAdRemoved(const std::string& adId);
-  void onAllRemoved();  // at start, before anything is shown
+  void keepOnly(const std::set<std::string>& adIds);  // at start: a removal may have been cut off
 
   void receiveSharedAdBlob(const EnvelopeIn& envelope, const yul::yul_im::SharedAdBlob& message,
                            const data::UserWithPin& from);
