@@ -158,10 +158,10 @@ TEST_F(ChannelReader, AnAvatarThatChangesAllTheTimeIsFetchedWhenItIsAskedFor) {
         fill(R"({\"fullRes\":{\"x\":64,\"y\":64},\"url\":\"$\",\"altRes\":[]})", Raw{nth(i)});
     service()->push(bob.ecoId, "Channel", fill(R"({"id":"C1","avatarUrl":"$"})", Raw{avatar}));
   }
-  bob.awaitLog("changes too often", 3);
-  bob.settle();
+  service()->push(bob.ecoId, "Channel", R"({"id":"C1","displayName":"New"})");
+  bob.seesIn("channel", R"({"displayName":"New"})");
   bob.element("channel", fill(R"({"uri":"$"})", news));
-  server.awaitCall("GET /avatars/8");
+  server.awaitCall("GET /avatars/8"), server.awaitCall("GET /avatars/*", 6);
   EXPECT_THAT(server.calls("GET /avatars/*"), SizeIs(6));
 }
 

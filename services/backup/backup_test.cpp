@@ -328,36 +328,34 @@ TEST_F(Backup, AFullDiskOrAKillLeavesThePreviousFile) {
 }
 
 // What the database hasn't taken is only in the file, which must not be replaced then.
-TEST_F(Backup, ARestoreIsWholeOrSaysSoAndGoesOnAfterAKill) {
+TEST_F(Backup, ARestoreWithoutRoomForAChatHasFailed) {
+  old.read(chatOf(std::vector<std::string>(90, std::string(2000, 'x'))));
+  ASSERT_TRUE(old.backUpTo("b.bak"));
+  const int pages = std::stoi(fresh.db.value("pragma page_count"));
+  fresh.db.value("pragma max_page_count = " + std::to_string(pages + 10));
+  EXPECT_FALSE(fresh.manager.restore("b.bak"));
+}
+
+TEST_F(Backup, ARestoreGoesOnAfterAKill) {
   old.read(everything);
   ASSERT_TRUE(old.backUpTo("b.bak"));
-  const auto restoreWith = [&](DiskFault fault, int call) {
+  const auto restoreWithKill = [&](int call) {
     Device device(loop, folder.path());
-    bool succeeded = false;
+    device.db.close();
     const auto restore = [&] {
+      device.db.reopen();
       BackupManager manager({loop, device.db, crypto(), device.profile, device.ui, [] {}},
                             DirectoryWhitelist({folder.path()}));
-      succeeded = manager.restore("b.bak");
+      return manager.restore("b.bak");
     };
-    device.db.reopen();
-    if (fault == DiskFault::Kill) device.db.close();
-    const int calls = withDiskFault(fault, call, [&] {
-      if (fault == DiskFault::Kill) device.db.reopen();
-      restore();
-    });
-    if (fault == DiskFault::Kill) {
-      withDiskFault(fault, call / 2, [&] { device.db.reopen(), restore(); });  // once more
-      device.db.reopen();
-      restore();
-      EXPECT_TRUE(succeeded) << call;
-    }
-    if (succeeded) EXPECT_EQ(device.document(), everything) << call;
+    const int calls = withDiskFault(DiskFault::Kill, call, restore);
+    withDiskFault(DiskFault::Kill, call / 2, restore);  // once more
+    EXPECT_TRUE(restore()) << call;
+    EXPECT_EQ(device.document(), everything) << call;
     return calls;
   };
-  for (const auto fault : {DiskFault::Kill, DiskFault::DiskFull}) {
-    const int calls = restoreWith(fault, 1 << 30);
-    for (int call = 0; call < calls; call += 1 + calls / 9) restoreWith(fault, call);
-  }
+  const int calls = restoreWithKill(1 << 30);
+  for (int call = 0; call < calls; call += 1 + calls / 9) restoreWithKill(call);
 }
 
 }  // namespace

@@ -120,10 +120,15 @@ TEST_F(Story, BackupsFollowEachOtherAlsoAfterARestart) {
   ann.say(R"({"requestListChange":{"type":"global","elements":[
               {"name":"dataBackup","value":{"backupFile":"b.bak","backupPeriod":"1"}}]}})");
   ann.awaitLog("Completed backup to file", 2);
-  ann.kill(), ann.forget();
-  std::filesystem::remove(ann.home() / "backup/b.bak");
-  ann.start();
-  eventually("a backup", [&] { return std::filesystem::exists(ann.home() / "backup/b.bak"); });
+  for (const char* change :
+       {"select 1",
+        "update DataBackup set Period = 86400, Last = Last + 9999999"}) {  // a fast clock
+    ann.kill(), ann.forget();
+    std::filesystem::remove(ann.home() / "backup/b.bak");
+    ann.sql(change);
+    ann.start();
+    eventually("a backup", [&] { return std::filesystem::exists(ann.home() / "backup/b.bak"); });
+  }
 }
 
 }  // namespace
