@@ -58,15 +58,6 @@ TEST_F(ContactLists, ChangesMadeOfflineReachTheServer) {
               ElementsAre("1 Contacts", "2 Work", "2b000002 in 2 ", "2c000003 in 1 Kitty"));
 }
 
-TEST_F(ContactLists, AChangeOutlastsABusyServer) {
-  startAsContacts({ann});
-  messaging()->refusals[Message::ContactListUpdate] = ResultCode::ServerBusy;
-  addCategory(2, "Work");
-  ann.awaitLog("resultCode=ServerBusy");
-  ann.pass();
-  EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2 Work"));
-}
-
 TEST_F(ContactLists, NothingIsLostOfWhatTheServerRefusesAtFirst) {
   ann.setUp({bob, cat, dan});
   start({ann});
@@ -77,7 +68,8 @@ TEST_F(ContactLists, NothingIsLostOfWhatTheServerRefusesAtFirst) {
     return [this, code] { messaging()->refusals[Message::ContactListUpdate] = code; };
   };
   const std::pair<const char*, std::function<void()>> cases[] = {
-      {"busy", refuse(ResultCode::InternalServerError)},
+      {"busy", refuse(ResultCode::ServerBusy)},
+      {"out of order", refuse(ResultCode::InternalServerError)},
       {"not in sync", refuse(ResultCode::ContactListNotInSync)},
       {"known number", refuse(ResultCode::TransactionIdExists)},
       {"same version", refuse(ResultCode::ContactListVersionMismatch)},
