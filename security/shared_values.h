@@ -20,6 +20,8 @@ inline constexpr std::string_view secondaryKeyLabel = "kmx-secondary";
 inline constexpr std::string_view passphraseLabel = "kmx-passphrase-v1";
 inline constexpr std::string_view exchangeLabel = "kmx-key-exchange-cipher-v1";
 inline constexpr std::string_view proofLabel = "kmx-pok";
+// The same for the key of a conference that two users have made of their protected chat.
+inline constexpr std::string_view conferenceLabel = "kmx-conference";
 // The same for the keys of a join to a protected group.
 inline constexpr std::string_view groupJoinLabel = "kmx-group-join-exchange-v1";
 

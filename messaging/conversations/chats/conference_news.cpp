@@ -107,6 +107,17 @@ class Handling : public yul::Concern<ConversationManager> {
 
   bool isNewConference() const { return conversation->isNew || conversation->becameConference; }
 
+  // Both partners of a chat may have made it a conference at the same moment.
+  bool isTheSame(const std::string& key) const try {
+    if (!conversation->has(Conversation::Protected) || conversation->has(Conversation::Restricted))
+      return false;
+    std::string own;
+    core_.db.keyStore().load(conversation->keyName(), own);
+    return own == key;
+  } catch (const yul::crypto::crypto_error&) {
+    return false;
+  }
+
   void note(const Participant& about, MessageType::type type,
             std::optional<std::int64_t> foreignId = {}) {
     notes_.emplace_back(
@@ -166,11 +177,10 @@ void applyInvitation(Handling& handling, const ConfInvite& invitation, const Ros
   auto& conference = *handling.conversation;
   if (invitation.subject) conference.setSubject(*invitation.subject, false);
   if (invitation.isTeamChat.value_or(false)) conference.setTeamChat();
-  if (invitation.protectionKey) {
-    if (!handling.isNewConference()) {
-      throw hvx::not_delivered("Rejecting protected ConfInvite for existing conference");
-    }
+  if (invitation.protectionKey && handling.isNewConference()) {
     conference.setProtected(true, invitation.protectionKey);
+  } else if (invitation.protectionKey && !handling.isTheSame(*invitation.protectionKey)) {
+    throw hvx::not_delivered("Rejecting protected ConfInvite for existing conference");
   }
   for (const auto& [user, info] : roster.members) {
     conference.addParticipant(*user, active);
@@ -222,6 +232,11 @@ void Conferences::receiveConfInvite(const EnvelopeIn& envelope, const ConfInvite
     applyInvitation(handling, invitation, roster);
     transaction.commit();
     std::erase(left_, invitation.convId);
+    if (hasKey && !handling.isNewConference()) {  // the user has invited others meanwhile
+      for (const auto& newcomer : *handling.conversation->added) {
+        prv_introduceToInvitees(*handling.conversation, newcomer.user);
+      }
+    }
     handling.keepAndPublish();
     if (prv_answerDenied(*handling.conversation) || invitation.suppressAck.value_or(false)) return;
     owner_.sending->sendUntracked(ConfAck(invitation.convId, nullptr),

@@ -8,6 +8,8 @@
 #include "protocol/chats/conference_messages.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
+#include "security/kp_crypto.h"
+#include "security/shared_values.h"
 #include "store/messages/texts/small_records.h"
 #include "ui_service/users/user_manager.h"
 
@@ -51,11 +53,19 @@ void Conferences::inviteToConference(const data::JsonReader& body) {
   }
 }
 
-// The key of a protected chat is the secret of two: a conference needs one of its own.
+// The key of a protected chat is the secret of two: a conference needs one of its own. When both
+// invite somebody at the same moment, they must come to the same.
 bool Conferences::prv_turnIntoConference(Conversation& chat, const char* request) try {
   if (chat.has(Conversation::Conference)) return true;
   Transaction transaction(core_.db);
-  if (chat.has(Conversation::Protected)) core_.db.keyStore().generateSymmetricKey(chat.keyName());
+  if (chat.has(Conversation::Protected)) {
+    constexpr std::size_t keySize = 32;
+    std::string secret, key;
+    core_.db.keyStore().load(chat.keyName(), secret);
+    core_.db.crypto().deriveKey(std::string(yul::crypto::shared::conferenceLabel) + chat.externalId,
+                                secret, keySize, key);
+    core_.db.keyStore().store(chat.keyName(), key);
+  }
   chat.makeConference();
   transaction.commit();
   return true;

@@ -141,33 +141,48 @@ TEST_F(ProtectedChat, AnInvitationChangesNobodysKeysElsewhere) {
 TEST_F(ProtectedChat, WhoIsInvitedAtTheSameMomentHearsOfTheOther) {
   Phone eve(server, {"2e000005", 1005, "eco-e", "Eve"});
   startProtected(*this, {ann, bob, cat, dan, eve}, automaticClient);
+  struct Invitation {
+    Phone &inviter, &invitee;
+    std::string chat;
+  };
+  const auto cross = [&](const Invitation& one, const Invitation& other) {
+    const std::string pins[] = {one.inviter.pin, other.inviter.pin};
+    server.intercept([=](const server::Packet& packet) {
+      const bool isHeld = (packet.from == pins[0] && packet.destinations == Texts{pins[1]}) ||
+                          (packet.from == pins[1] && packet.destinations == Texts{pins[0]});
+      return isHeld ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
+    });
+    for (const auto& [inviter, invitee, chat] : {one, other}) {
+      inviter.say(R"({"inviteToConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})",
+                  chat, invitee.pin);
+    }
+    const auto joins = [](Phone& phone) {
+      return chatOf(phone.seesIn("message", R"({"type":"ConfWeJoined"})"));
+    };
+    const std::string chats[] = {joins(one.invitee), joins(other.invitee)};
+    server.behave();
+    for (const auto& [phone, peer] :
+         {std::pair(&one.invitee, &other.invitee), {&other.invitee, &one.invitee}}) {
+      const auto note = phone->seesIn("message", R"({"type":"ConfUserJoined"})");
+      EXPECT_EQ(note["senderUri"], userOf(*phone, *peer));
+    }
+    reaches(one.invitee, write(one.invitee, chats[0], "one swordfish"), "Delivered");
+    reaches(other.inviter, write(other.inviter, other.chat, "two swordfish"), "Delivered");
+    for (Phone* phone : {&one.inviter, &other.invitee}) {
+      for (const char* text : {"one swordfish", "two swordfish"}) gets(*phone, text);
+    }
+  };
+
+  // Into a conference whose owner has left, and by both partners of a chat.
   stop(ann, startProtectedConference());
-  const std::pair<Phone*, Phone*> pairs[] = {{&bob, &dan}, {&cat, &eve}};
-  server.intercept([&](const server::Packet& packet) {
-    const bool isBetweenThem =
-        packet.destinations == Texts{bob.pin} || packet.destinations == Texts{cat.pin};
-    return isBetweenThem && (packet.from == bob.pin || packet.from == cat.pin)
-               ? std::optional(server::Verdict{server::Fate::Hold})
-               : std::nullopt;
-  });
-  for (const auto& [inviter, invitee] : pairs) {
-    const auto chat = inviter->seesIn(
-        "conversation", R"({"isConference":true,"isRestricted":false})")["conversationUri"];
-    inviter->say(R"({"inviteToConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", chat,
-                 invitee->pin);
-  }
-  std::string chats[2];
-  for (int i : {0, 1})
-    chats[i] = chatOf(pairs[i].second->seesIn("message", R"({"type":"ConfWeJoined"})"));
-  server.behave();
-  for (const auto& [phone, other] : {std::pair(&dan, &eve), {&eve, &dan}}) {
-    const auto note = phone->seesIn("message", R"({"type":"ConfUserJoined"})");
-    EXPECT_EQ(note["senderUri"], userOf(*phone, *other));
-  }
-  reaches(dan, write(dan, chats[0], "swordfish"), "Delivered");
-  for (Phone* phone : {&bob, &cat, &eve}) gets(*phone, "swordfish");
-  reaches(eve, write(eve, chats[1], "and chips"), "Delivered");
-  gets(dan, "and chips");
+  const auto left = [](Phone& phone) {
+    return phone.seesIn("conversation", R"({"isConference":true,"isRestricted":false})");
+  };
+  cross({bob, dan, left(bob)["conversationUri"]}, {cat, eve, left(cat)["conversationUri"]});
+
+  for (Phone* phone : {&ann, &bob, &cat, &dan, &eve}) phone->settle(), phone->forget();
+  const auto chat = talk(ann, bob);
+  cross({ann, cat, chat.own}, {bob, dan, chat.other});
 }
 
 TEST_F(ProtectedChat, AMemberWhoCantReadGetsNewKeysAndOneOnAnotherPinLeaves) {
