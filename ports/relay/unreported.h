@@ -10,8 +10,8 @@
 
 namespace yul::hvx {
 
-// What a sender has to know of a message again when the relay reports on it, whether it took it or
-// not. It is told of the first report only, and not of one that comes after weeks.
+// What a sender has to know of a message again when the relay reports on it, but not after weeks.
+// The relay first tells whether it took the message, and later perhaps whether it arrived.
 template <class Value>
 class Unreported {
  public:
@@ -20,6 +20,8 @@ class Unreported {
     std::erase_if(entries_, [&](const auto& each) { return now - each.second.since > longest; });
     entries_.insert_or_assign(messageId, Entry{now, std::move(value)});
   }
+
+  bool contains(std::uint32_t messageId) const { return entries_.contains(messageId); }
 
   std::optional<Value> take(std::uint32_t messageId) {
     auto entry = entries_.extract(messageId);

@@ -124,8 +124,10 @@ void MessageRecall::prv_publish(Messages& changed, std::int64_t namedId) {
 }
 
 bool MessageRecall::applyDeliveryInfo(const yul::hvx::DeliveryInfo& info) try {
+  using Status = yul::hvx::DeliveryInfo::Status;
+  if (info.status == Status::Acked) return requests_.contains(info.id);  // it may still fail
   const auto messageId = requests_.take(info.id);
-  if (messageId && info.status == yul::hvx::DeliveryInfo::Status::Error) prv_fail(*messageId);
+  if (messageId && info.status == Status::Error) prv_fail(*messageId);
   return messageId.has_value();
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Failed to record that a recall failed: " << e.what();

@@ -80,6 +80,15 @@ TEST_F(Removing, ARecallThatDoesntArriveFailsAndCanBeRepeated) {
   };
   treat(Type::MessageRecallRequest, {server::Fate::Refuse, 1});
   EXPECT_EQ(recall(), "Failed");
+
+  server.forget(), treat(Type::MessageRecallRequest, {server::Fate::Lose});
+  ann.say(R"({"recallMessage":{"conversationUri":"$","id":"1"}})", chat.own);
+  const auto id = awaitSent(ann, Type::MessageRecallRequest).id;
+  for (const int status : {1, 0}) {  // the relay has it, but Bob's phone doesn't take it
+    server.report(ann.pin, {.id = id, .contentType = "YUL_IM", .status = status, .error = 1});
+  }
+  EXPECT_EQ(ann.sees(R"({"messageRecallResult":{"id":"1"}})")["recallStatus"], "Failed");
+
   server.behave();
   EXPECT_EQ(recall(), "Recalled");
 }
