@@ -196,22 +196,35 @@ bool TextMessage::isPictureTransferReferenced(MasterDb& db, std::int64_t id) {
 }
 
 std::optional<TextMessage::Expiry> TextMessage::nextExpiring(MasterDb& db) {
+  const std::int64_t now = yul::io::WallClock::certain().count() / 1000;
   // What was dated far ahead, before the clock was put right, lives from now on.
   succeeds([&] {
     Query(db,
           "update TextMessages set ExpiryTimestamp = @now + ExpiryTimestamp - Timestamp"
           " where ExpiryTimestamp > Timestamp and ExpiryTimestamp > @now"
           " and Timestamp > @now + 2592000")
-        .bind("@now", yul::io::WallClock::certain().count() / 1000)
+        .bind("@now", now)
         .run();
   });
-  Query row(db,
-            "select TextMessageId, ExpiryTimestamp from TextMessages"
-            " where ExpiryTimestamp is not null"
-            " order by ExpiryTimestamp limit 1");
-  if (!row.next()) return std::nullopt;
   Expiry expiry;
-  row >> expiry.messageId >> expiry.time;
+  std::int64_t conversationId;
+  {
+    Query row(db,
+              "select TextMessageId, ExpiryTimestamp, ConversationId from TextMessages"
+              " where ExpiryTimestamp is not null"
+              " order by ExpiryTimestamp limit 1");
+    if (!row.next()) return std::nullopt;
+    row >> expiry.messageId >> expiry.time >> conversationId;
+  }
+  // Older ones go with it: after a long absence one by one would take minutes.
+  Query newest(db,
+               "select TextMessageId, ExpiryTimestamp from TextMessages"
+               " where ConversationId = @conversationId and +ExpiryTimestamp <= @now"
+               " order by Ordinal desc limit 1");
+  if (expiry.time <= now &&
+      newest.bind("@conversationId", conversationId).bind("@now", now).next()) {
+    newest >> expiry.messageId >> expiry.time;
+  }
   return expiry;
 }
 

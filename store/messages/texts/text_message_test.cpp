@@ -166,19 +166,30 @@ TEST_F(Messages, KeepTheirFieldsWithinBounds) {
   const TextMessage message(db, *chat, member(1), Type::Text,
                             {.content = text,
                              .externalId = -5,
-                             .timestamp = 2147483600,
-                             .ttl = 100,
+                             .timestamp = 1000,
+                             .ttl = 2147483647,
                              .priority = yul::yul_im::MessagePriority::None,
                              .forceOutbound = true});
   const auto stored = TextMessage::loadById(db, message.id);
   EXPECT_EQ(stored.content, text.substr(0, 4000));
-  EXPECT_EQ(stored.expiryTimestamp, 2147483700);  // in 2038
+  EXPECT_EQ(stored.expiryTimestamp, 2147484647);  // in 2038
   EXPECT_EQ(stored.priority, std::nullopt);
   EXPECT_EQ(stored.externalId, -5);
   EXPECT_FALSE(stored.isInbound());
   EXPECT_EQ(stored.senderDisplayName, "Ann");
   EXPECT_EQ(stored.conversationUri, chat->uri);
   EXPECT_EQ(TextMessage::nextExpiring(db)->messageId, message.id);
+}
+
+TEST_F(Messages, ThatAreDueExpireWithTheNewestOfTheirChat) {
+  std::vector<std::int64_t> ids;
+  for (const std::int64_t time : {20L, 10L, 9999999999L}) {
+    ids.push_back(
+        TextMessage(db, *chat, member(1), Type::Text,
+                    {.content = "x", .externalId = int(time % 100), .expiryTimestamp = time})
+            .id);
+  }
+  EXPECT_EQ(TextMessage::nextExpiring(db)->messageId, ids[1]);
 }
 
 // Each way that a recipient's state may go, by the value it has and the one it shall get.
