@@ -27,6 +27,18 @@ std::string valueOf(std::int64_t registrationId) {
   return Record::ofBytes("", utils::fromUint64(registrationId)).encodeValue();
 }
 
+// The "/R" records of an account, where their subject is a member.
+constexpr yul::db::Sql memberships =
+    " from KGXRecords Info join KGXRecords Member on Member.GroupId = Info.GroupId"
+    " and Member.TableId = @memberId and Member.Key = substr(Info.Key, 1, length(Info.Key) - 2)"
+    " where Info.TableId = @infoId and Info.Value = @value";
+
+Query& bindMemberships(Query& rows, const std::string& value) {
+  return rows.bind("@infoId", TableId::MemberInfo)
+      .bind("@memberId", TableId::GroupMembers)
+      .bind("@value", yul::db::Bytes{value});
+}
+
 }  // namespace
 
 bool SharedDatabase::isMemberInAnyGroup(const Pin& pin) {
@@ -192,15 +204,10 @@ std::vector<SharedDatabase::RegistrationIdInfo> SharedDatabase::findMemberships(
     std::int64_t registrationId) {
   std::vector<RegistrationIdInfo> found;
   succeeds(Failure(2, "::findMemberships: "), [&] {
-    Query rows(db_,
-               "select Info.GroupId, Member.Key, Info.Time from KGXRecords Info join KGXRecords "
-               "Member on Member.GroupId = Info.GroupId and Member.TableId = @memberId "
-               "and Member.Key = substr(Info.Key, 1, length(Info.Key) - 2) "
-               "where Info.TableId = @infoId and Info.Key like '%/R' and Info.Value = @value "
-               "order by Info.Time desc");
     const std::string value = valueOf(registrationId);
-    rows.bind("@infoId", TableId::MemberInfo).bind("@memberId", TableId::GroupMembers);
-    rows.bind("@value", yul::db::Bytes{value});
+    Query rows(db_, yul::db::Sql("select Info.GroupId, Member.Key, Info.Time") + memberships +
+                        " and Info.Key like '%/R' order by Info.Time desc");
+    bindMemberships(rows, value);
     while (rows.next()) {
       RegistrationIdInfo info{.registrationId = registrationId};
       rows >> info.groupId >> info.pin >> info.time;
@@ -213,15 +220,13 @@ std::vector<SharedDatabase::RegistrationIdInfo> SharedDatabase::findMemberships(
 bool SharedDatabase::isMemberElsewhere(std::int64_t registrationId, const Pin& pin,
                                        std::uint32_t groupId) {
   return orElse(false, Failure(2, "::isMemberElsewhere: "), [&] {
-    Query row(db_,
-              "select 1 from KGXRecords Info join KGXRecords Member on Member.GroupId = "
-              "Info.GroupId and Member.TableId = @memberId and Member.Key = @pin "
-              "where Info.TableId = @infoId and Info.Key = @key and Info.Value = @value "
-              "and Info.GroupId != @groupId limit 1");
     const std::string value = valueOf(registrationId);
-    row.bind("@infoId", TableId::MemberInfo).bind("@memberId", TableId::GroupMembers);
-    row.bind("@pin", pin.text()).bind("@key", pin.text() + "/R").bind("@groupId", groupId);
-    return row.bind("@value", yul::db::Bytes{value}).next();
+    Query row(db_, yul::db::Sql("select 1") + memberships +
+                       " and Info.Key = @key and Info.GroupId != @groupId limit 1");
+    return bindMemberships(row, value)
+        .bind("@key", pin.text() + "/R")
+        .bind("@groupId", groupId)
+        .next();
   });
 }
 
