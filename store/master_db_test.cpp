@@ -31,14 +31,14 @@ TEST(MasterDb, OpensAgainWithoutAnyChange) {
     SCOPED_TRACE("key=" + key);
     TestDb db(key);
     EXPECT_TRUE(db->isNew());
-    EXPECT_EQ(db->database().userVersion(), 44);
+    EXPECT_EQ(db->database().userVersion(), 45);
     // Other scripts would have every file that is out there made anew.
-    EXPECT_EQ(yul::db::schemaHash(masterScripts()), "a081cbd6daf84ea226a0de96d71f62a669fc82a5");
+    EXPECT_EQ(yul::db::schemaHash(masterScripts()), "9f3dfcb377e6753bd9b2b15de085b18c1b43af9e");
     EXPECT_EQ(yul::db::schemaHash(EndpointDb::scripts()),
               "15c1cc137dc35a5ed96dc992999608d8c92b9dd5");
     EXPECT_EQ(db.value("select count(*) from sqlite_master where type = 'table' and"
                        " name not like 'sqlite%' and name != '_schema_'"),
-              "81");
+              "82");
     const auto file = db->database().file();
     EXPECT_EQ(file.filename(), key.empty() ? "master.db" : "master.enc");
     db.close();
@@ -47,7 +47,7 @@ TEST(MasterDb, OpensAgainWithoutAnyChange) {
 
     db.reopen();
     EXPECT_FALSE(db->isNew());
-    EXPECT_EQ(db->database().userVersion(), 44);
+    EXPECT_EQ(db->database().userVersion(), 45);
     db.close();
     EXPECT_TRUE(contents(file) == before);
   }

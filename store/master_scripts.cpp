@@ -775,6 +775,11 @@ std::vector<std::string> changes() {
   std::vector<std::string> changes(43);
   changes.front() = schema;
   changes.push_back("alter table DataBackup add column RestoredChats integer;\n");
+  changes.push_back(
+      "create table WaitingPackets (\n"
+      "  WaitingPacketId integer primary key autoincrement, RegistrationId integer not null,\n"
+      "  Pin text not null, ContentType text not null, Timestamp integer not null,\n"
+      "  Data blob not null);\n");
   return changes;
 }
 

@@ -3,7 +3,6 @@
 #include "host/main/component_options.h"
 #include "messaging/conversations/removal/message_expiry.h"
 #include "messaging/hvx_messenger/account/account_setup.h"
-#include "messaging/hvx_messenger/contacts/account_pins.h"
 #include "messaging/protection/chat_protection.h"
 #include "platform/ids.h"
 #include "ports/analytics/counter.h"
@@ -68,10 +67,7 @@ Main::Main(yul::io::AsyncLoop& loop, const ComponentOptions& options, Service& s
               [this](auto& from, auto& text) { groups_.receiveUiMessage(from, text); },
               [this](auto& from, auto& text) { ads_.receiveUiMessage(from, text); }),
       uiChannel_(service.makeUiCommunicator(loop, router_, options.config,
-                                            [this] {
-                                              hvxMessenger_.accountPins->handlePostponed();
-                                              transport_.ackQueuedMsgsAsNotSent();
-                                            })),
+                                            [this] { transport_.ackQueuedMsgsAsNotSent(); })),
       emitter_(analytics(service), ui_),
       transport_(loop, store_.profile, prv_consumers(), options.limiter("YUL_IM"),
                  options.limiter("CMIME"), dataDirectory_),
@@ -215,6 +211,7 @@ Main::Main(yul::io::AsyncLoop& loop, const ComponentOptions& options, Service& s
                      .conversations = conversations_,
                      .protection = protection_,
                      .invitations = invitations_,
+                     .cmime = cmime_,
                      .transfers = transfers_,
                      .channels = channels_,
                      .clientStatus = clientStatus_,

@@ -6,6 +6,7 @@
 #include "messaging/conversations/texts/message_resending.h"
 #include "messaging/hvx_messenger/account/account_setup.h"
 #include "messaging/hvx_messenger/account/key_negotiation.h"
+#include "messaging/hvx_messenger/contacts/account_pins.h"
 #include "ports/device/init_error.h"
 #include "ports/device/service.h"
 #include "runtime/guarded.h"
@@ -42,6 +43,7 @@ void Main::prv_startUp(Service& service) {
   });
   conversations_.resending->resendPendingMessages();
   invitations_.resendPendingInvitations();
+  hvxMessenger_.accountPins->resume();
 
   const auto& profile = store_.profile;
   if (profile.setupState() == data::SyncState::Success) {

@@ -3,6 +3,7 @@
 #include "groups/groups.h"
 #include "messaging/cmime/cmime.h"
 #include "messaging/invitations/invitation_manager.h"
+#include "ports/relay/not_delivered.h"
 #include "ports/relay/transport.h"
 #include "runtime/log/log.h"
 #include "store/id_generator.h"
@@ -31,7 +32,7 @@ DeliveryResult::type CmimeMessenger::receive(const MessageIn& message) try {
   if (!binary.empty()) {
     prv_receiveInvitation(message, from, text, binary);
   } else if (text == invitation::incorrectAnswerText) {
-    core_.invitations.onCmimeInvitation({from, text}, message.data.size());
+    core_.invitations.onCmimeInvitation({from, text}, message);
   } else {
     YUL_LOG(6) << name << ": Can't process CMIME in " << message
                << " as an Invite, proxying message";
@@ -42,6 +43,9 @@ DeliveryResult::type CmimeMessenger::receive(const MessageIn& message) try {
   YUL_LOG(4) << name << ": Can't process CMIME in " << message
              << "; failed to parse as a KMX or KGX message; refusing delivery: " << error.what();
   return DeliveryResult::NotDelivered;
+} catch (const hvx::not_delivered& error) {
+  YUL_LOG(4) << name << ": Refusing delivery of CMIME in " << message << ": " << error.what();
+  return DeliveryResult::NotDelivered;
 } catch (const yul::pin::invalid_pin& error) {
   YUL_LOG(4) << name << ": Can't process CMIME in " << message << ": " << error.what();
   return DeliveryResult::Delivered;
@@ -51,7 +55,7 @@ void CmimeMessenger::prv_receiveInvitation(const MessageIn& message, const Pin& 
                                            const std::string& text, const std::string& binary) try {
   YUL_LOG(7) << name << ": Received CMIME Invite: " << binary.size() << " bytes";
   core_.invitations.onCmimeInvitation({from, text, invitation::InvitationData::parse(binary)},
-                                      message.data.size());
+                                      message);
 } catch (const invitation::invalid_invitation& error) {
   YUL_LOG(4) << name << ": Can't process CMIME in " << message << " as an Invite: " << error.what();
 }

@@ -21,6 +21,7 @@
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/hvx_messenger/presence/shared_locations.h"
 #include "messaging/invitations/invitation_manager.h"
+#include "protocol/contacts/notifications.h"
 #include "protocol/packet.h"
 #include "transfer/exchange/transfer_exchange.h"
 
@@ -54,11 +55,6 @@ HvxMessenger::~HvxMessenger() = default;
 
 yul::hvx::DeliveryResult::type HvxMessenger::receiveRelayMessage(
     const yul::hvx::MessageIn& packet) {
-  return prv_receive(packet, true);
-}
-
-yul::hvx::DeliveryResult::type HvxMessenger::prv_receive(const yul::hvx::MessageIn& packet,
-                                                         bool mayWait) {
   using Result = yul::hvx::DeliveryResult;
   try {
     const yul::yul_im::Deserializer content(packet.data);
@@ -71,7 +67,7 @@ yul::hvx::DeliveryResult::type HvxMessenger::prv_receive(const yul::hvx::Message
     if (content.info) {
       YUL_LOG(7) << *this << ": Received from " << packet.from << ":\n" << *content.info;
     }
-    if (mayWait && prv_postpone(packet, content.info.get())) return Result::Delivered;
+    if (prv_postpone(packet, content)) return Result::Delivered;
     const EnvelopeIn envelope{
         .timestamp = packet.timestamp ? packet.timestamp : static_cast<std::uint32_t>(data::now()),
         .packetInfo = content.info.get(),
@@ -93,19 +89,15 @@ yul::hvx::DeliveryResult::type HvxMessenger::prv_receive(const yul::hvx::Message
   return Result::NotDelivered;
 }
 
-// The relay wants its answer at once. A packet that waits counts as delivered: we have it.
 bool HvxMessenger::prv_postpone(const yul::hvx::MessageIn& packet,
-                                const yul::yul_im::PacketInfo* info) {
+                                const yul::yul_im::Deserializer& content) {
   if (!yul::pin::isValid(packet.from.address)) return false;
-  const auto id = info ? info->registrationId : std::nullopt;
-  const data::Pin from(packet.from.address);
-  // Nearly none does: only then is the packet worth a copy.
-  if (!accountPins->mustWait(id, from)) return false;
-  return accountPins->postpone(id, from, packet.data.size(),
-                               [this, packet = packet, data = std::string(packet.data)]() mutable {
-                                 packet.data = data;
-                                 prv_receive(packet, false);
-                               });
+  auto id = content.info ? content.info->registrationId : std::nullopt;
+  const auto* pos = content.begin;
+  if (!id && pos < content.end && *pos == yul::yul_im::Message::ChangeInfoBlob) {
+    id = yul::yul_im::ChangeInfoBlob(pos, content.end).registrationId;
+  }
+  return accountPins->postpone(id, yul::hvx::content_type::yulIm, packet);
 }
 
 std::unique_ptr<data::User> HvxMessenger::getSenderUser(

@@ -21,7 +21,7 @@ namespace yul::pin {
 class Pin;
 }
 namespace yul::yul_im {
-struct PacketInfo;
+struct Deserializer;
 }
 namespace kmx::channels {
 class ChannelMessenger;
@@ -61,6 +61,7 @@ class AvatarManager;
 class BackupManager;
 class BusClient;
 class ClientStatusManager;
+class CmimeMessenger;
 class ConversationManager;
 class FileTransferManager;
 class IntersectMessenger;
@@ -118,6 +119,7 @@ class HvxMessenger {
     ConversationManager& conversations;
     ProtectionManager& protection;
     InvitationManager& invitations;
+    CmimeMessenger& cmime;
     FileTransferManager& transfers;
     channels::ChannelMessenger& channels;
     ClientStatusManager& clientStatus;
@@ -167,8 +169,7 @@ class HvxMessenger {
   void onCmimeDeliveryInfo(const yul::hvx::DeliveryInfo& info);  // on invitations of CmimeMessenger
 
  private:
-  yul::hvx::DeliveryResult::type prv_receive(const yul::hvx::MessageIn& packet, bool mayWait);
-  bool prv_postpone(const yul::hvx::MessageIn& packet, const yul::yul_im::PacketInfo* info);
+  bool prv_postpone(const yul::hvx::MessageIn& packet, const yul::yul_im::Deserializer& content);
 
   const Neighbours core_;
 

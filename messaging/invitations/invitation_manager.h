@@ -143,9 +143,10 @@ class InvitationManager {
                                      const yul::yul_im::InviteAcceptedDataBlob& message,
                                      const data::Pin& from);
 
-  // Invitations, and answers to them, come as messages for old clients, too.
+  // Invitations, and answers to them, come as messages for old clients, too. Throws
+  // hvx::not_delivered.
   void onCmimeInvitation(const invitation::CmimeInvitation& invitation,
-                         std::size_t size);  // of its message
+                         const yul::hvx::MessageIn& packet);
   // From a mail or a tag that the user has opened.
   void processInviteData(const std::string& base64, data::Invitation::Method::type method,
                          bool autoAccept, const std::optional<std::string>& cookie);
@@ -199,7 +200,6 @@ class InvitationManager {
   void prv_introduceTo(const data::Contact& contact) const;
 
   // receiving.cpp
-  void prv_receive(const invitation::CmimeInvitation& invitation);
   void prv_receivePlainText(const data::Pin& from, const std::string& text);
   std::optional<Invitation> prv_findAnswered(const data::Pin& from, const Data& answer);
   void prv_receiveAnswer(const data::Pin& from, const Data& answer);

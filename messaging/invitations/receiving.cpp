@@ -52,15 +52,10 @@ std::string missingOfAccept(const invitation::InvitationData& accept) {
 }  // namespace
 
 void InvitationManager::onCmimeInvitation(const invitation::CmimeInvitation& invitation,
-                                          std::size_t size) {
-  const auto& payload = invitation.data;
-  const auto id = payload ? payload->registrationId : std::nullopt;
-  const auto take = [this, invitation] { prv_receive(invitation); };
-  if (!core_.hvxMessenger.accountPins->postpone(id, invitation.pin, size, take)) take();
-}
-
-void InvitationManager::prv_receive(const invitation::CmimeInvitation& invitation) {
+                                          const yul::hvx::MessageIn& packet) {
   const auto& [from, text, payload] = invitation;
+  const auto id = payload ? payload->registrationId : std::nullopt;
+  if (core_.hvxMessenger.accountPins->postpone(id, yul::hvx::content_type::cmime, packet)) return;
   if (!payload) {
     prv_receivePlainText(from, text);
   } else if (payload->type == Data::Type::New) {

@@ -12,6 +12,7 @@ using namespace testing_support;
 using namespace yul::yul_im;
 using namespace std::chrono_literals;
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 struct Accounts : ChatStory {
   static constexpr auto lookUp = "POST */pins";
@@ -24,6 +25,12 @@ struct Accounts : ChatStory {
   }
   void send(const MessageTle& message, const server::Account& from) {
     server.use<server::Messaging>()->send(ann.pin, message, from);
+  }
+  void isListed(const server::ContactBook::Contact& contact) {
+    const auto service = server.use<server::Messaging>();
+    auto& book = service->records.at(ann.registrationId).book;
+    book.put(contact);
+    service->send(ann.pin, *book.delta());
   }
 };
 
@@ -86,10 +93,7 @@ TEST_F(Accounts, WhatWaitsOutlastsASilentServiceForMinutesButNotForEver) {
   send(wireText(1, "it's me", {}), moved);
   ann.awaitLog("is on " + moved.pin);
   for (int i = 0; i < 5; ++i) ann.sleep(1min), ann.settle();
-  const auto service = server.use<server::Messaging>();
-  auto& book = service->records.at(ann.registrationId).book;
-  book.put({moved.pin, moved.registrationId, "Bob"});
-  service->send(ann.pin, *book.delta());
+  isListed({moved.pin, moved.registrationId, "Bob"});
   gets(ann, "it's me");
 
   send(wireText(2, "or me", {}), {"2f000006", bob.registrationId});
@@ -97,6 +101,23 @@ TEST_F(Accounts, WhatWaitsOutlastsASilentServiceForMinutesButNotForEver) {
     ann.sleep(1min), ann.settle();
     return ann.log().find("from unknown 2f000006") != std::string::npos;
   });
+}
+
+TEST_F(Accounts, WhatWaitsOutlastsAKill) {
+  startAsContacts({ann, bob});
+  const server::Account moved{"2e000005", bob.registrationId};
+  server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = moved.pin;
+  server.script(lookUp, {.status = 503}, server::Server::always);
+  const Texts words{"it's", "still", "me"};
+  for (int i = 0; i < 3; ++i) send(wireText(i + 1, words[i], {}), moved);
+  server.awaitSettled(ann.pin);
+  for (int i = 0; i < 2; ++i) ann.kill(), ann.start();
+  EXPECT_THAT(contents(ann), ElementsAre());
+  server.behave();
+  ann.restart();
+  gets(ann, words.back());
+  EXPECT_EQ(contents(ann), words);
+  EXPECT_EQ(ann.sql("select * from WaitingPackets"), Texts{});
 }
 
 TEST_F(Accounts, WhoBecameAContactBeforeHisNumberWasKnownIsOneContact) {
@@ -118,6 +139,30 @@ TEST_F(Accounts, WhoBecameAContactBeforeHisNumberWasKnownIsOneContact) {
   }
   EXPECT_THAT(known(ann), ElementsAre("Somebody 1002 2e000005", "Somebody 1003 2f000006"));
   EXPECT_THAT(ann.sql("select distinct EncryptedEncryptionKey from Contacts"), ElementsAre("new"));
+}
+
+TEST_F(Accounts, WhoWasKnownByANewPinAloneIsReachedWhereverHeWas) {
+  startAsContacts({ann, bob, cat, dan});
+  const server::Account newBob{"2e000005", bob.registrationId}, newCat{"2f000006", 1003};
+  const auto named = newBob.pin + ":Bob," + newCat.pin + ":Cat,";
+  inject(ann, ConfInvite("K", named, {}, "Dan", {}, {}, {}, {}, {}, nullptr), dan);
+  const auto conference = chatOf(ann.seesIn("message", R"({"type":"ConfWeJoined"})"));
+  const auto withBob = startChat(ann, newBob), withCat = startChat(ann, newCat);
+
+  server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = newBob.pin;
+  send(wireText(1, "it's me", {}), newBob);
+  isListed({newCat.pin, newCat.registrationId, "Cat"});
+  ann.seesIn("user", R"({"pin":"$","regId":"$"})", newBob.pin, newBob.registrationId);
+  ann.seesIn("user", R"({"pin":"$","regId":"$"})", newCat.pin, newCat.registrationId);
+
+  const auto reachedIn = [&](const std::string& chat) {
+    server.forget();
+    write(ann, chat, "hello?");
+    return awaitSent(ann, Type::TextMessage).destinations;
+  };
+  EXPECT_THAT(reachedIn(conference), UnorderedElementsAre(dan.pin, newBob.pin, newCat.pin));
+  EXPECT_THAT(reachedIn(withBob), ElementsAre(newBob.pin));
+  EXPECT_THAT(reachedIn(withCat), ElementsAre(newCat.pin));
 }
 
 TEST_F(Accounts, TheUsersOwnNameIsHisOwn) {

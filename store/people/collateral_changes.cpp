@@ -16,6 +16,7 @@ void eachList(const CollateralChanges& c, Visit visit) {
   visit("updatedInvitations", c.updatedInvitations);
   visit("removedInvitations", c.removedInvitations);
   visit("removedChats", c.removedChats);
+  visit("changedChats", c.changedChats);
   visit("removedUpdates", c.removedUpdates);
   visit("changedUpdates", c.changedUpdates);
   visit("pinsAffected", c.pinsAffected);

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "store/keys/user_key_exchange.h"
+#include "store/messages/conversations/conversation.h"
 #include "store/people/blocking.h"
 #include "store/people/invitation.h"
 #include "store/people/user.h"
@@ -32,6 +33,7 @@ struct CollateralChanges {
   std::vector<Invitation> updatedInvitations;
   std::vector<std::int64_t> removedInvitations;
   std::vector<ConversationUri> removedChats;
+  std::vector<Conversation> changedChats;
   std::vector<std::int64_t> removedUpdates;
   std::vector<std::int64_t> changedUpdates;
   std::set<Pin> pinsAffected;  // their file transfers end

@@ -11,6 +11,7 @@
 #include "protocol/packet_info.h"
 #include "runtime/guarded.h"
 #include "store/master_db.h"
+#include "store/people/account_move.h"
 #include "store/people/collateral_changes.h"
 #include "store/people/contact_list_request.h"
 #include "store/people/emittable_user.h"
@@ -69,7 +70,10 @@ std::unique_ptr<User> UserManager::getUser(const data::Pin& pin, std::optional<s
 User UserManager::prv_findOrCreate(const data::Pin& pin, std::optional<std::int64_t> regId,
                                    const GetOptions& options) {
   auto& db = core_.db;
-  if (regId && !options.movesAccount && User::isElsewhere(db, *regId, pin)) regId.reset();
+  if (regId && User::isElsewhere(db, *regId, pin)) {
+    if (options.movesAccount) return data::moveAccount(db, *regId, pin);
+    regId.reset();
+  }
   std::optional<User> user;
   try {
     user = User::find(db, {.regId = regId, .pin = pin});

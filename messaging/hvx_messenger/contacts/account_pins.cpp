@@ -1,9 +1,13 @@
 #include "messaging/hvx_messenger/contacts/account_pins.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "messaging/cmime/cmime_messenger.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
+#include "ports/relay/message.h"
+#include "ports/relay/not_delivered.h"
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/account/device_switch.h"
 #include "protocol/account/platform_control.h"
@@ -12,8 +16,7 @@
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "services/profile_service/bus_client.h"
-#include "store/people/collateral_changes.h"
-#include "store/people/contact.h"
+#include "store/people/account_move.h"
 #include "store/profile/profile.h"
 #include "store/record.h"
 #include "ui_service/users/user_manager.h"
@@ -24,7 +27,7 @@ namespace {
 using data::Pin;
 
 constexpr std::size_t maxQuestions = 32;
-constexpr std::size_t maxMessages = 64, maxBytes = 256 * 1024;  // of one question
+constexpr std::size_t maxPackets = 64, maxBytes = 256 * 1024;  // of one question
 // Ten minutes in all: texts of a contact whom nobody vouches for are lost.
 constexpr unsigned maxAttempts = 15;
 
@@ -50,17 +53,13 @@ std::vector<std::pair<std::int64_t, Pin>> accountsIn(const HvxMessenger& owner,
 }  // namespace
 
 bool AccountPins::Question::isAskedBy(const Pin& pin) const {
-  return std::ranges::find(messages, pin, &Message::from) != messages.end();
+  return std::ranges::find(packets, pin, &data::WaitingPacket::from) != packets.end();
 }
 
-bool AccountPins::mustWait(std::optional<std::int64_t> registrationId, const Pin& from) const {
-  return std::ranges::any_of(questions_,
-                             [&](const auto& entry) { return entry.second.isAskedBy(from); }) ||
-         (registrationId && prv_isElsewhere(*registrationId, from));
-}
-
-bool AccountPins::postpone(std::optional<std::int64_t> registrationId, const Pin& from,
-                           std::size_t size, std::function<void()> handle) {
+bool AccountPins::postpone(std::optional<std::int64_t> registrationId, const char* contentType,
+                           const yul::hvx::MessageIn& packet) {
+  if (isHandling_) return false;
+  const Pin from(packet.from.address);
   auto question = std::ranges::find_if(
       questions_, [&](const auto& entry) { return entry.second.isAskedBy(from); });
   if (question == questions_.end()) {
@@ -69,17 +68,38 @@ bool AccountPins::postpone(std::optional<std::int64_t> registrationId, const Pin
   }
   const bool isNew = question == questions_.end();
   const bool isFull =
-      isNew ? questions_.size() >= maxQuestions : question->second.messages.size() >= maxMessages;
-  if (isFull || size + (isNew ? 0 : question->second.bytes) > maxBytes) {
+      isNew ? questions_.size() >= maxQuestions : question->second.packets.size() >= maxPackets;
+  if (isFull || packet.data.size() + (isNew ? 0 : question->second.bytes) > maxBytes) {
     YUL_LOG(4) << owner_ << ": Too much waits until its sender is known; " << from
                << " counts as one without a registration id";
     return false;
   }
-  if (isNew) question = questions_.try_emplace(*registrationId).first;
-  question->second.messages.push_back({from, std::move(handle)});
-  question->second.bytes += size;
+  data::WaitingPacket waiting{
+      .registrationId = isNew ? *registrationId : question->first,
+      .from = from,
+      .contentType = contentType,
+      .timestamp = packet.timestamp ? packet.timestamp : static_cast<std::uint32_t>(data::now()),
+      .data = std::string(packet.data)};
+  // The relay wants its answer at once, and then forgets the packet.
+  if (!waiting.store(core_.db)) {
+    throw hvx::not_delivered("It can't be stored until its sender is known");
+  }
+  prv_add(std::move(waiting));
   if (isNew) prv_ask(*registrationId);
   return true;
+}
+
+void AccountPins::prv_add(data::WaitingPacket packet) {
+  auto& question = questions_[packet.registrationId];
+  question.bytes += packet.data.size();
+  question.packets.push_back(std::move(packet));
+}
+
+void AccountPins::resume() {
+  std::vector<data::WaitingPacket> packets;
+  data::WaitingPacket::loadAll(core_.db, packets);
+  for (auto& packet : packets) prv_add(std::move(packet));
+  for (const auto& entry : questions_) prv_awaitAnswer(entry.first);  // there is no token yet
 }
 
 bool AccountPins::prv_isElsewhere(std::int64_t registrationId, const Pin& pin) const {
@@ -94,7 +114,7 @@ bool AccountPins::prv_isElsewhere(std::int64_t registrationId, const Pin& pin) c
 
 void AccountPins::prv_ask(std::int64_t registrationId) {
   auto& question = questions_.at(registrationId);
-  const auto& asker = question.messages.front().from;
+  const auto& asker = question.packets.front().from;
   YUL_LOG(5) << owner_ << ": Asking whether regId=" << registrationId << " is on " << asker;
   if (!question.isUnderWay) {
     question.isUnderWay = core_.bus.requestPin(
@@ -102,24 +122,34 @@ void AccountPins::prv_ask(std::int64_t registrationId) {
           prv_onAnswer(registrationId, asker, pins);
         });
   }
+  prv_awaitAnswer(registrationId);
+}
+
+void AccountPins::prv_awaitAnswer(std::int64_t registrationId) {
+  auto& question = questions_.at(registrationId);
   question.timer = core_.loop.schedule(
       [this, registrationId] { yul::guarded(owner_, [&] { prv_onTimer(registrationId); }); },
       "Account PIN", pauseAfter(question.attempts++));
 }
 
 void AccountPins::prv_onTimer(std::int64_t registrationId) {
-  if (questions_.at(registrationId).attempts == maxAttempts) return prv_handle(registrationId);
+  const auto& question = questions_.at(registrationId);
+  if (question.attempts == maxAttempts || prv_isSettled(question)) {
+    return prv_handle(registrationId);
+  }
   prv_ask(registrationId);
 }
 
+bool AccountPins::prv_isSettled(const Question& question) const {
+  return std::ranges::any_of(question.packets, [this](const data::WaitingPacket& packet) {
+    return !prv_isElsewhere(packet.registrationId, packet.from);
+  });
+}
+
 void AccountPins::handleKnown() {
-  const auto isKnown = [this](const auto& entry) {
-    return std::ranges::any_of(entry.second.messages, [&](const Message& message) {
-      return !prv_isElsewhere(entry.first, message.from);
-    });
-  };
   for (;;) {
-    const auto question = std::ranges::find_if(questions_, isKnown);
+    const auto question = std::ranges::find_if(
+        questions_, [this](const auto& entry) { return prv_isSettled(entry.second); });
     if (question == questions_.end()) return;
     prv_handle(question->first);
   }
@@ -139,47 +169,31 @@ void AccountPins::prv_onAnswer(std::int64_t registrationId, const Pin& asker,
   if (isOpen) prv_handle(registrationId);
 }
 
+// What a kill interrupts comes again after the next start, as from the relay.
 void AccountPins::prv_handle(std::int64_t registrationId) {
   const auto question = questions_.extract(registrationId);
   if (question.mapped().timer) question.mapped().timer->cancel();
-  for (const auto& message : question.mapped().messages) {
-    yul::guarded(owner_, [&] { message.handle(); });
+  const bool wasHandling = std::exchange(isHandling_, true);
+  for (const auto& packet : question.mapped().packets) {
+    const yul::hvx::MessageIn message{{packet.from.text(), {}}, 0, packet.data, packet.timestamp};
+    yul::guarded(owner_, [&] {
+      packet.contentType == yul::hvx::content_type::cmime ? core_.cmime.receive(message)
+                                                          : owner_.receiveRelayMessage(message);
+    });
+    packet.remove(core_.db);
   }
-}
-
-void AccountPins::handlePostponed() {
-  while (!questions_.empty()) prv_handle(questions_.begin()->first);
+  isHandling_ = wasHandling;
 }
 
 void AccountPins::update(const yul::json::parser::Array& pins) {
   for (const auto& [id, pin] : accountsIn(owner_, pins)) prv_move(id, pin);
 }
 
-// Who has become a contact under the PIN before we knew that it was he: both entries become one.
-void AccountPins::prv_merge(data::User& user, const Pin& pin) {
-  auto& db = core_.db;
-  std::optional<data::Contact> twin;
-  data::succeeds([&] { twin = data::Contact::byPin(db, pin); });
-  if (!twin || twin->user.regId) return user.assignPin(db, pin);
-  if (!user.isContact()) {
-    twin->user.assignRegId(db, *user.regId);
-    user = std::move(twin->user);
-    return;
-  }
-  user.assignPin(db, pin);
-  data::Contact::setEncryptedEncryptionKey(db, *user.contactId, twin->encryptedEncryptionKey);
-  data::Contact::setRegistrationPassword(db, *user.contactId, twin->registrationPassword);
-  auto gone =
-      data::Contact::remove(db, data::Contact::byId(db, twin->id), {.recordCollateral = true});
-  core_.users.process(gone);
-}
-
 // A contact on a new device has to hear that we know it.
 void AccountPins::prv_move(std::int64_t registrationId, const Pin& pin) try {
   using yul::yul_im::PlatformNotification;
-  auto user = data::User::find(core_.db, {.regId = registrationId});
-  if (user.pin == pin) return;
-  prv_merge(user, pin);
+  auto user = data::moveAccount(core_.db, registrationId, pin);
+  if (!user.changes) return;
   if (user.isContact()) {
     const auto& profile = core_.profile;
     core_.sender.send(

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -9,7 +8,11 @@
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
 #include "runtime/pin/pin.h"
+#include "store/people/waiting_packet.h"
 
+namespace yul::hvx {
+struct MessageIn;
+}
 namespace yul::io {
 class TimerTask;
 }
@@ -27,27 +30,21 @@ class AccountPins : public yul::Concern<HvxMessenger> {
  public:
   using Concern::Concern;
 
-  // Whether postpone() would take what comes from there, if there is room.
-  bool mustWait(std::optional<std::int64_t> registrationId, const yul::pin::Pin& from) const;
-  // Takes the handling of something that came from a PIN, and of so many bytes, when that has to
-  // wait: for the service, or behind what the PIN has sent before. False when it needn't, and when
-  // too much waits already: then the caller goes on.
-  bool postpone(std::optional<std::int64_t> registrationId, const yul::pin::Pin& from,
-                std::size_t size, std::function<void()> handle);
-  void handleKnown();      // what waits for an answer that the contact list has brought
-  void handlePostponed();  // all of it now, at the end of the run
+  // Takes a packet that has to wait: for the service, or behind what its sender has sent before.
+  // False when it needn't, and when too much waits already: then the caller goes on. Throws
+  // hvx::not_delivered when it can't be stored.
+  bool postpone(std::optional<std::int64_t> registrationId, const char* contentType,
+                const yul::hvx::MessageIn& packet);
+  void handleKnown();  // what waits for an answer that the contact list has brought
+  void resume();       // what waited when the last run ended
 
   // What the profile service knows of accounts that were looked up.
   void update(const yul::json::parser::Array& pins);
 
  private:
-  struct Message {
-    yul::pin::Pin from;
-    std::function<void()> handle;
-  };
   struct Question {
-    std::vector<Message> messages;  // that wait for its answer
-    std::size_t bytes = 0;          // of them
+    std::vector<data::WaitingPacket> packets;  // that wait for its answer
+    std::size_t bytes = 0;                     // of them
     bool isUnderWay = false;
     unsigned attempts = 0;
     std::shared_ptr<yul::io::TimerTask> timer;
@@ -57,15 +54,18 @@ class AccountPins : public yul::Concern<HvxMessenger> {
   using Questions = std::map<std::int64_t, Question>;  // by registration id
 
   bool prv_isElsewhere(std::int64_t registrationId, const yul::pin::Pin& pin) const;
+  void prv_add(data::WaitingPacket packet);
+  bool prv_isSettled(const Question& question) const;
   void prv_ask(std::int64_t registrationId);
+  void prv_awaitAnswer(std::int64_t registrationId);
   void prv_onTimer(std::int64_t registrationId);
   void prv_onAnswer(std::int64_t registrationId, const yul::pin::Pin& asker,
                     const yul::json::parser::Array* pins);
   void prv_handle(std::int64_t registrationId);
   void prv_move(std::int64_t registrationId, const yul::pin::Pin& pin);
-  void prv_merge(data::User& user, const yul::pin::Pin& pin);
 
   Questions questions_;
+  bool isHandling_ = false;  // what has waited
 };
 
 }  // namespace kmx::core

@@ -11,6 +11,7 @@
 #include "protocol/packet.h"
 #include "runtime/guarded.h"
 #include "store/master_db.h"
+#include "store/people/account_move.h"
 #include "store/people/category.h"
 #include "store/people/collateral_changes.h"
 #include "store/people/contact.h"
@@ -53,7 +54,7 @@ class Application {
   std::vector<ContactListRequest> removals_;  // that the server has yet to hear of
   std::set<std::int64_t> neededRemovals_;     // of what it has listed
   std::vector<Contact> listed_;
-  std::vector<data::User> removed_;
+  std::vector<data::User> changed_;
 };
 
 void Application::add(const ServerList& list) {
@@ -135,6 +136,9 @@ void Application::prv_add(ServerList::Contact entry, std::int64_t categoryId) {
   }
 
   if (prv_isBeingRemoved(pin, id)) return;
+  if (id && data::User::isElsewhere(core_.db, *id, pin)) {
+    changed_.push_back(data::moveAccount(core_.db, *id, pin));
+  }
   prv_keepOwnChanges(entry, pin, categoryId);
 
   // Without an id the server finds the entry only by the very text that it has.
@@ -212,11 +216,11 @@ void Application::remove(const ServerList& list) {
 }
 
 void Application::prv_remove(Contact&& contact) {
-  removed_.push_back(Contact::remove(core_.db, std::move(contact), {.recordCollateral = true}));
+  changed_.push_back(Contact::remove(core_.db, std::move(contact), {.recordCollateral = true}));
 }
 
 void Application::announce() {
-  for (auto& user : removed_) yul::guarded(messenger_, [&] { core_.users.process(user); });
+  for (auto& user : changed_) yul::guarded(messenger_, [&] { core_.users.process(user); });
   for (auto& contact : listed_) yul::guarded(messenger_, [&] { core_.users.process(contact); });
 
   // While the account moves here, its contacts know nothing of this device.

@@ -1,6 +1,5 @@
 #include <array>
 
-#include "messaging/hvx_messenger/contacts/account_pins.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/contact_news.h"
 #include "ports/ui/list_message.h"
@@ -19,7 +18,7 @@ namespace kmx::core {
 using namespace yul::yul_im;
 
 void ContactNews::receiveChangeInfoBlob(const EnvelopeIn& envelope, const ChangeInfoBlob& message,
-                                        const data::Pin& from) {
+                                        const data::Pin& from) try {
   if (!prv_fitsPacket(envelope, message, from)) return;
   GetUserOptions options(&envelope);
   options.create = false;
@@ -27,19 +26,8 @@ void ContactNews::receiveChangeInfoBlob(const EnvelopeIn& envelope, const Change
   options.feedId = message.feedId;
   if (message.clientVersion) options.clientVersion = *message.clientVersion;
 
-  // Where the packet names the account, its PIN is known by now.
   const auto packetId = envelope.registrationId();
-  const auto& id = message.registrationId;
-  const auto take = [this, from, id = packetId ? packetId : id, options] {
-    prv_update(from, id, options);
-  };
-  const auto size = message.displayName.value_or("").size();
-  if (packetId || !owner_.accountPins->postpone(id, from, size, take)) take();
-}
-
-void ContactNews::prv_update(const data::Pin& from, std::optional<std::int64_t> registrationId,
-                             const GetUserOptions& options) try {
-  core_.users.getUser(from, registrationId, options);
+  core_.users.getUser(from, packetId ? packetId : message.registrationId, options);
   owner_.contactList->processContactListRequests();
 } catch (const data::not_found&) {
   YUL_LOG(4) << owner_ << ": Ignoring ChangeInfoBlob from unknown user " << from;

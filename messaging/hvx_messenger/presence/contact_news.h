@@ -21,8 +21,6 @@ struct ContactWithPin;
 
 namespace kmx::core {
 
-struct GetUserOptions;
-
 // What contacts tell of themselves. Notifications bring their status (contact_notifications.cpp),
 // or go on to those who know music, avatars, places and typing; other messages bring a new name and
 // what they like (contact_changes.cpp).
@@ -46,8 +44,6 @@ class ContactNews : public yul::Concern<HvxMessenger> {
   void prv_apply(const Notification& message, data::Contact& contact);
   bool prv_fitsPacket(const EnvelopeIn& envelope, const yul::yul_im::ChangeInfoBlob& message,
                       const yul::pin::Pin& from) const;
-  void prv_update(const yul::pin::Pin& from, std::optional<std::int64_t> registrationId,
-                  const GetUserOptions& options);
 };
 
 }  // namespace kmx::core

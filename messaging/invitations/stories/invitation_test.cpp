@@ -374,7 +374,12 @@ TEST_F(Invitations, WhoClaimsAContactsNumberBecomesAContactOfHisOwn) {
   auto forged = InvitationData::parse(binary);
   forged.registrationId = ann.registrationId;
   server.behave();
+  server.script("POST */pins", {.status = 503}, server::Server::always);
   forge(cat.pin, bob, text, forged);
+  server.awaitSettled(bob.pin);
+  bob.kill();
+  server.behave();
+  bob.start();
 
   accept(bob, asked(bob));
   bob.seesIn("contact", "{}");

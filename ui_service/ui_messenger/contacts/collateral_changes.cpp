@@ -52,6 +52,7 @@ void RecentUpdates::sendCollateralChanges(const data::CollateralChanges& changes
   if (!changes.platform.empty()) core_.sdk.platformChanged(changes.platform);
 
   for (const auto& user : changes.affectedUsers) core_.users.emitUser(user);
+  for (const auto& chat : changes.changedChats) core_.conversations.publisher->publishChanges(chat);
   core_.users.publishRemoved(changes.removedUsers);
   for (const auto& pin : changes.pinsAffected) {
     core_.transfers.records->cancelAndRemoveUnreferenced(

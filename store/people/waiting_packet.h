@@ -1,0 +1,22 @@
+#pragma once
+
+#include "store/record.h"
+
+namespace kmx::data {
+
+// A packet that counts as delivered, and is handled once it is known whether the account that it
+// names is on its sender's PIN.
+struct WaitingPacket {
+  bool store(MasterDb& db);
+  bool remove(MasterDb& db) const;
+  static bool loadAll(MasterDb& db, std::vector<WaitingPacket>& packets);  // oldest first
+
+  std::int64_t id = 0;
+  std::int64_t registrationId = 0;
+  Pin from;
+  std::string contentType;
+  std::uint32_t timestamp = 0;  // seconds
+  std::string data;
+};
+
+}  // namespace kmx::data
