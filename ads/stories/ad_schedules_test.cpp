@@ -59,6 +59,11 @@ TEST_F(AdSchedules, TheDocumentSteersTheEngine) {
           ann,
           "select ConfigLastModified, BackoffTablePostAdFetchTimeSinceNotFoundError from Settings"),
       ElementsAre("Monday|[[600,600]]"));
+
+  ann.stop();  // a clock that was ahead says nothing
+  adsSql(ann, "update Settings set ConfigRequestTime = ConfigRequestTime + 9999999");
+  ann.start();
+  server.awaitCall(config);
 }
 
 TEST_F(AdSchedules, TheDocumentSwitchesAdsOff) {

@@ -46,30 +46,7 @@ TEST_P(GroupChat, TextsAndWhatIsMoreThanTextReachAll) {
     expectKeptSecret(text, {ann, bob, cat});
 }
 
-TEST_P(GroupChat, OnlyTheAuthorRecallsButAnybodyDeletesHisOwnCopy) {
-  const Group team = meet({ann, bob}, GetParam());
-  const std::string ours = chatOf(ann, team), theirs = chatOf(bob, team);
-  const std::string first = write(ann, ours, "first");
-  const std::string second = write(ann, ours, "second", R"(,"type":"Quote","quote":{"text":"q"})");
-  gets(bob, "second");
-
-  recall(bob, theirs, first);
-  bob.awaitLog("Unable to recall other member's records");
-  bob.groups.say(R"({"groupMessageDelete":{"conversationUri":"$","messageKey":"$"}})", theirs,
-                 first);
-  bob.groups.seesIn("groupMessage", R"({"messageId":"$","state":"Deleted","message":""})", first);
-  EXPECT_FALSE(ann.groups.list("groupMessage", ours).at(0).has("state"));
-
-  for (const std::string& key : {first, second}) {
-    recall(ann, ours, key);
-    ann.groups.seesIn("groupChat", R"({"messageKey":"$","state":"Recalled"})", key);
-    bob.groups.seesIn("groupMessage", R"({"messageId":"$","state":"Recalled"})", key);
-  }
-  EXPECT_THAT(textsOn(ann, ours), ElementsAre("gone", "gone"));
-  EXPECT_THAT(textsOn(bob, theirs), ElementsAre("gone", "gone"));
-}
-
-TEST_P(GroupChat, WhatIsRecalledOrDeletedIsNowhereShownAgain) {
+TEST_P(GroupChat, OnlyTheAuthorRecallsAnybodyDeletesHisCopyAndNothingIsShownAgain) {
   const Group team = meet({ann, bob}, GetParam());
   const std::string ours = chatOf(ann, team), theirs = chatOf(bob, team);
   const auto latest = [&](Phone& phone, const std::string& chat) {
@@ -80,6 +57,8 @@ TEST_P(GroupChat, WhatIsRecalledOrDeletedIsNowhereShownAgain) {
   const std::string quote =
       write(ann, ours, "see you", R"(,"type":"Quote","quote":{"text":"a quoted secret"})");
   gets(bob, "see you");
+  recall(bob, theirs, first);
+  bob.awaitLog("Unable to recall other member's records");
 
   recall(ann, ours, first);  // which doesn't make it the latest
   ann.groups.seesIn("groupChat", R"({"messageId":"1","messageKey":"$"})", first);
@@ -95,11 +74,15 @@ TEST_P(GroupChat, WhatIsRecalledOrDeletedIsNowhereShownAgain) {
   bob.groups.seesIn("groupConversation", R"({"latestMessage":""})");
   EXPECT_TRUE(bob.groups.list("groupMessage", theirs).at(1).matches(fill(deleted, quote)));
   EXPECT_EQ(latest(bob, theirs), "");
+  EXPECT_FALSE(ann.groups.list("groupMessage", ours).at(1).has("state"));
 
   recall(ann, ours, quote);
   ann.groups.seesIn("groupMessage", R"({"messageId":"$","state":"Recalled","type":"Text"})", quote);
   ann.groups.seesIn("groupConversation", R"({"latestMessage":"gone"})");
   EXPECT_EQ(latest(ann, ours), "gone");
+  bob.groups.seesIn("groupMessage", R"({"messageId":"$","state":"Recalled"})", quote);
+  EXPECT_THAT(textsOn(ann, ours), ElementsAre("gone", "gone"));
+  EXPECT_THAT(textsOn(bob, theirs), ElementsAre("gone", "gone"));
 }
 
 TEST_P(GroupChat, APictureTravelsInItsMessageAndGoesWithIt) {
