@@ -60,6 +60,18 @@ TEST_F(SharedAdStory, AWipedPhoneKeepsNeitherAdsNorGroups) {
   EXPECT_THAT(ann.sql("select 1 from Groups", "kgxgroups/kgxgroups.db"), IsEmpty());
 }
 
+TEST_F(SharedAdStory, AWipedPhoneKeepsNothingThoughItsDiskIsFull) {
+  ann.fillDisk(false);
+  startWithAds({ann});
+  fetch(richAd("p1"));
+  ann.fillDisk();
+  ann.say(R"({"qaidCredentials":{"ecoId":"somebody else"}})");
+  ann.awaitLog("Wiping all data");
+  ann.stop();
+  for (const char* leftover : {"kmxcore/master.db", "kmxcore/ads.db", "kmxcore/adsImages"})
+    EXPECT_FALSE(std::filesystem::exists(ann.home() / leftover));
+}
+
 TEST_F(SharedAdStory, NothingIsLeftOfAnAdAfterADamageOrAKillDuringItsRemoval) {
   startWithAds({ann, bob});
   fetch(richAd("p1"));

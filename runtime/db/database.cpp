@@ -347,7 +347,13 @@ void Database::prv_analyzed() {
 
 void Database::markForDeletion(bool deleteOnDestruction) {
   deleteOnDestruction_ = deleteOnDestruction;
-  prv_pragma("user_version", "-1");
+  try {
+    prv_pragma("user_version", "-1");
+  } catch (const db_error& e) {
+    if (!deleteOnDestruction) throw;
+    // On a full disk, too, whoever wipes has more to do.
+    YUL_LOG(2) << *this << ": Only this object's end will delete it: " << e.what();
+  }
 }
 
 void Database::registerFunction(const Function& function) {
