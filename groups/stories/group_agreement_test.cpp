@@ -22,8 +22,12 @@ struct GroupAgreement : GroupChatStory {
     Phone& phone = member.phone;
     const std::string &chat = member.chat, &list = member.list;
     Texts& keys = member.ownKeys;
-    const Texts tasks = each("itemId", phone.groups.list("groupListItem", list));
-    const std::string task = tasks.at(draw(tasks.size()));
+    const auto tasks = phone.groups.list("groupListItem", list);
+    const Json& item = tasks.at(draw(tasks.size()));
+    const std::string task = item["itemId"];
+    // An edit of what lies ahead is dated right behind it, by whoever makes it: one of them may.
+    const bool isAhead = item["lastUpdated"].number() > std::time(nullptr) + 86400;
+    const bool mayEdit = !isAhead || editors.try_emplace(task, &phone).first->second == &phone;
     const std::function<void()> choices[] = {
         [&] { keys.push_back(write(phone, chat, text)); },
         [&] {
@@ -37,7 +41,7 @@ struct GroupAgreement : GroupChatStory {
         [&] { onTask(phone, "Edit", list, task, R"(,"status":"Completed")"); },
         [&] { onTask(phone, "Delete", list, task, R"(,"removeDeletedItem":false)"); },
     };
-    choices[draw(std::size(choices))]();
+    choices[draw(mayEdit ? std::size(choices) : 4)]();
     phone.settle();
     // Of two edits in one millisecond, each member keeps its own.
     for (const auto then = kgx::utils::nowMs(); kgx::utils::nowMs() == then;) continue;
@@ -92,6 +96,7 @@ struct GroupAgreement : GroupChatStory {
   const unsigned seed =
       getenv("KMX_SEED") ? std::stoul(getenv("KMX_SEED")) : std::random_device()();
   std::mt19937 random{seed};
+  std::map<std::string, const Phone*> editors;  // by task
   std::vector<Letter> letters;
   std::size_t taken = 0;  // of the server's packets
 };

@@ -1,5 +1,7 @@
 #include "services/goods/virtual_goods_manager.h"
 
+#include <algorithm>
+
 #include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
 #include "services/goods/content.h"
@@ -99,7 +101,10 @@ std::optional<std::int64_t> VirtualGoodsManager::findOrRequestSticker(const std:
     if (!fetch) return;
     YUL_LOG(5) << logName << ": Requested sticker does not exist; downloading packId=" << packId
                << " for stickerId=" << stickerId;
-    StickerPackNeeded(core_.db, StickerPackNeeded::New{packId, stickerId});
+    std::vector<StickerPackNeeded> awaited;  // those of texts go with them
+    StickerPackNeeded::loadForPack(core_.db, awaited, packId);
+    if (std::ranges::all_of(awaited, [](auto& each) { return each.textMessageId.has_value(); }))
+      StickerPackNeeded(core_.db, StickerPackNeeded::New{packId, stickerId});
     downloads_->sendStickerState();
     downloads_->startTransfers();
   });

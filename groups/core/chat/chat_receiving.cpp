@@ -197,10 +197,13 @@ void ChatReceiving::prv_showMessage(const Conversation& conversation, ChatManage
 // The summary, the next expiry and the unread mark follow it. Answers whether that was raised.
 bool ChatReceiving::prv_noteMessage(const data::Group& group, Conversation& conversation,
                                     const ChatRecord& row, bool isUpdate) {
-  // What replaces a message may be any, not the latest.
-  isUpdate ? core_.conversations.loadLatestMsg(conversation)
-           : conversation.setLatestMessage(row.message, row.time + 1000, row.key);
-  const bool isFirst = conversation.refreshMessageCount() == 1 &&
+  if (isUpdate) {  // of any message, not only the latest
+    core_.conversations.loadLatestMsg(conversation);
+  } else {
+    conversation.setLatestMessage(row.message, row.time + 1000, row.key);
+    conversation.refreshMessageCount();
+  }
+  const bool isFirst = conversation.row().availableMessageCount == 1 &&
                        core_.db.getChatRecordCount(conversation.id()) == 1;
   if (isFirst || row.expiry.value_or(forever) < conversation.getNextExpiry())
     core_.conversations.expiry->updateNextExpiry(conversation);

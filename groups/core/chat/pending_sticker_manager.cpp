@@ -50,7 +50,10 @@ void PendingStickerManager::setInternalStickerId(std::uint32_t conversationId,
                                                  data::GroupStickerMessage& message) {
   const std::string &pack = message.stickerPackName, &sticker = message.stickerName;
   if (pack.empty() || sticker.empty()) return;
-  message.stickerId = prv_getInternalStickerId(pack, sticker, !lacking_.contains({pack, sticker}));
+  const bool mayFetch = !lacking_.contains({pack, sticker});
+  message.stickerId = prv_getInternalStickerId(pack, sticker, false);
+  if (!message.stickerId && mayFetch && (pending_.contains(pack) || newPacks_.take("")))
+    message.stickerId = prv_getInternalStickerId(pack, sticker, true);
   if (message.stickerId) return;
   YUL_LOG(6) << logName << "::prv_setInternalStickerId: add pending stickerPackName=" << pack
              << ", conversationUri " << conversationUri

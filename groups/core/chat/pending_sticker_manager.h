@@ -9,6 +9,7 @@
 #include "groups/common/key_set.h"
 #include "groups/core/chat/chat_manager.h"
 #include "runtime/concern.h"
+#include "runtime/quota.h"
 
 namespace kgx::core {
 
@@ -39,6 +40,7 @@ class PendingStickerManager : public yul::Concern<ChatManager> {
   std::map<std::string, std::map<std::string, Chats>> pending_;  // by pack and sticker
   // Stickers that their pack came without; it isn't fetched again for them.
   std::set<std::pair<std::string, std::string>> lacking_;
+  yul::Quota newPacks_{100, std::chrono::hours(1)};  // to be fetched; the others when shown later
 };
 
 }  // namespace kgx::core

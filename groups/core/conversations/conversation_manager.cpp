@@ -257,7 +257,7 @@ bool ConversationManager::prv_deleteConversation(const Group& group,
   core_.chats.cleanupContextMessages(conversation, forever);
   expiry->deletePhotosMessages(conversation, {});
   {
-    yul::db::Transaction transaction(core_.db.database());
+    yul::db::Transaction transaction(core_.db.database(), true);
     if (!core_.db.deleteGroupTable(group.id(), metadataOf(name))) return failed("metadata");
     if (!core_.db.deleteGroupTable(group.id(), tables::localMessages + name))
       return failed("internal data");

@@ -115,7 +115,7 @@ bool TaskLists::deleteGroupTaskList(const List& list) {
     return false;
   };
   {
-    yul::db::Transaction transaction(core_.db.database());
+    yul::db::Transaction transaction(core_.db.database(), true);
     if (!core_.db.deleteGroupTable(list.groupId, list.itemsTable())) return failed("for");
     if (!core_.db.deleteGroupTable(list.groupId, tables::metadataOf(list.itemsTable())))
       return failed("metadata");
@@ -201,7 +201,7 @@ bool TaskLists::prv_deleteTaskListComments(const List& list) {
 }
 
 bool TaskLists::deleteCommentTables(const List& list) {
-  yul::db::Transaction transaction(core_.db.database());
+  yul::db::Transaction transaction(core_.db.database(), true);
   for (const auto& table : {list.commentsTable(), tables::metadataOf(list.commentsTable())}) {
     if (!core_.db.deleteGroupTable(list.groupId, table)) return false;
   }

@@ -67,6 +67,7 @@ void IncomingPictures::handleIncomingPicture(const ReceivedRecord& in) {
   const auto id = pictureNamed(in.groupId, in.record.key);
   if (!id || (in.table != tables::pictures && in.table != tables::pictureCaptions)) {
     YUL_LOG(2) << logName << onPicture << "bad table name or key";
+    if (!id) core_.db.deleteRecord(in.groupId, in.table, in.record.key);
     return;
   }
   YUL_LOG(6) << logName << onPicture << "Received photo record for group=" << in.groupId

@@ -65,7 +65,7 @@ void PictureDeletion::deleteOldPicturesIfAtLimit(const data::Group& group, bool 
     return;
   }
   for (const std::uint64_t time : oldest) {
-    if (const auto picture = owner_.gallery->getGroupPicture(data::PictureId{group.id(), time}))
+    if (const auto picture = owner_.gallery->getGroupPicture({group.id(), time}, true))
       prv_handleDeletePictureRequest(*picture, localOnly, {}, true);
   }
   YUL_LOG(6) << logName << here << "Deleted " << oldest.size() << " old pictures from group "

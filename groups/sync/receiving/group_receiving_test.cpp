@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
 #include <random>
 
@@ -358,19 +359,38 @@ TEST_F(ProtectedReceiving, OnlyAMembersSignatureBringsRecordsOrANewKey) {
 TEST_P(Receiving, WhatAKillInterruptsIsAppliedAfterTheStart) {
   for (auto* from : {&ann, &cat}) {
     Datums datums;
-    for (int i = 0; i < 12; ++i)
+    for (int i = 0; i < 32; ++i)
       datums.push_back(change(table, from->pin.text() + std::to_string(i), 1, "v"));
     Packet packet = pack(*from, datums);
     packet.id = UINT32_MAX;  // each counts for itself
     bob.receive(from->pin.text(), packet);
   }
-  EXPECT_EQ(bob->db.getTableSize(groupId, table), 10u);
+  EXPECT_EQ(bob->db.getTableSize(groupId, table), 30u);
   bob.restart();
   EXPECT_THAT(stored(bob), ElementsAre(ann.pin.text(), cat.pin.text()));
 
   bob->transport.processStoredMessages();
   for (const std::uint32_t id : {UINT32_MAX, 0u}) apply(bob, id);
-  for (const char* key : {"2a00000111", "2c00000311"}) EXPECT_EQ(textOf(bob, table, key), "v");
+  for (const char* key : {"2a00000131", "2c00000331"}) EXPECT_EQ(textOf(bob, table, key), "v");
+  EXPECT_THAT(stored(bob), IsEmpty());
+}
+
+TEST_P(Receiving, WhatCannotBeWrittenNowIsAppliedAfterTheStart) {
+  const Packet packet = pack(ann, Datums(32, change(table, "k", 1, "v")));
+  sqlite3* const database = bob->db.database().connection();
+  const auto refuse = [](void* commits) { return int(++*static_cast<int*>(commits) > 1); };
+  int commits = 0;  // only the message itself
+  sqlite3_commit_hook(database, refuse, &commits);
+  bob.receive(ann.pin.text(), packet);
+  apply(bob, packet.id);
+  sqlite3_commit_hook(database, nullptr, nullptr);
+  EXPECT_EQ(textOf(bob, table, "k"), "none");
+  EXPECT_THAT(stored(bob), ElementsAre(ann.pin.text()));
+
+  bob.restart();
+  bob->transport.processStoredMessages();
+  apply(bob, packet.id);
+  EXPECT_EQ(textOf(bob, table, "k"), "v");
   EXPECT_THAT(stored(bob), IsEmpty());
 }
 

@@ -1,6 +1,7 @@
 #include "groups/sync/receiving/group_sync_receiver.h"
 
 #include <algorithm>
+#include <set>
 
 #include "groups/common/text.h"
 #include "groups/core/conversations/conversation_manager.h"
@@ -16,6 +17,7 @@
 #include "groups/sync/receiving/record_kinds.h"
 #include "groups/sync/receiving/record_rules.h"
 #include "groups/sync/wire/kgxd_message.h"
+#include "runtime/db/transaction.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
@@ -26,7 +28,7 @@ namespace {
 
 using namespace msg::kgxd;
 
-constexpr int batchSize = 5;               // datums at a turn of the loop
+constexpr int batchSize = 15;              // datums at a turn of the loop
 constexpr std::size_t maxTaskLists = 500;  // of a group; nobody keeps as many
 
 // Null when it is protected as its group is.
@@ -91,22 +93,39 @@ void GroupSyncReceiver::erasePendingMessages(std::optional<std::uint32_t> groupI
 }
 
 void GroupSyncReceiver::prv_processMessages() {
-  static const std::string failure =
-      std::string(logName) + "::prv_processMessages:  an inner message threw an exception";
   YUL_LOG(6) << logName << "::prv_processMessages: start (" << pending_.size() << " remaining)";
   if (nextBatch_) nextBatch_->cancel();
-  for (int count = 0; count < batchSize && !pending_.empty(); ++count) {
-    // Off the queue first: it may end its group, and all that waits for that.
-    PendingMessage entry = std::move(pending_.front());
-    pending_.pop_front();
-    yul::guarded(failure, [&] { prv_handle(entry); });
-    if (entry.isLast) core_.db.deleteIncomingMessage(entry.storedId);
+  std::set<std::uint32_t> begun;  // the ids of their messages
+  if (!pending_.empty()) begun.insert(pending_.front().storedId);
+  try {
+    // Each write by itself would wait for the disk.
+    yul::db::Transaction transaction(core_.db.database(), true);
+    for (int count = 0; count < batchSize && !pending_.empty(); ++count) {
+      begun.insert(pending_.front().storedId);
+      prv_processNext();
+    }
+    transaction.commit();
+  } catch (const yul::db::db_error& error) {
+    // Nothing of this batch is stored but the messages themselves, which the next start applies.
+    YUL_LOG(2) << logName << "::prv_processMessages: " << error.what();
+    pending_.remove_if([&](const auto& entry) { return begun.contains(entry.storedId); });
   }
   if (!pending_.empty()) {
     nextBatch_ = core_.loop.schedule([this] { prv_processMessages(); },
                                      "GroupSyncReceiver_processMessages", {});
   }
   YUL_LOG(6) << logName << "::prv_processMessages: end (" << pending_.size() << " remaining)";
+}
+
+void GroupSyncReceiver::prv_processNext() {
+  static const std::string failure =
+      std::string(logName) + "::prv_processMessages:  an inner message threw an exception";
+  // Off the queue first: it may end its group, and all that waits for that.
+  PendingMessage entry = std::move(pending_.front());
+  pending_.pop_front();
+  yul::guarded(failure, [&] { prv_handle(entry); });
+  if (!core_.db.database().inTransaction()) throw yul::db::db_error("the transaction has ended");
+  if (entry.isLast) core_.db.deleteIncomingMessage(entry.storedId);
 }
 
 void GroupSyncReceiver::prv_handle(PendingMessage& entry) {

@@ -69,6 +69,7 @@ class GroupSyncReceiver {
   struct PendingMessage;
 
   void prv_processMessages();
+  void prv_processNext();
   void prv_handle(PendingMessage& entry);
   void prv_handleNonMember(const PendingMessage& entry);
   void prv_handleCreateTableMessage(const std::string& table, const PendingMessage& entry);
