@@ -167,6 +167,10 @@ void InvitationManager::receiveInviteAcceptedDataBlob(const EnvelopeIn&,
   } catch (const data::not_found& error) {
     YUL_LOG(4) << *this << ": No existing invitation found for pin=" << from
                << " using original contact info=" << address << ": " << error.what();
+    // The user has tidied it away. A contact counts on its key by now.
+    data::succeeds([&] {
+      core_.hvxMessenger.contactKeys->sendContactKeyExchange(Contact::byPin(core_.db, from));
+    });
   } catch (const db_error& error) {
     refuse(2, " using original contact info=", address, ": ", error.what());
   }

@@ -358,6 +358,24 @@ TEST_F(Invitations, AContactIsAcceptedUnaskedButNotWhoClaimsHisNumber) {
   EXPECT_EQ(bob.list("contact").size(), 1u);
 }
 
+TEST_F(Invitations, OfAContactMayBeTidiedAwayBeforeHeConfirms) {
+  startAsContacts({ann, bob});
+  server.intercept([](const server::Packet& packet) {
+    const bool isHeld = carries(packet, yul::yul_im::Message::InviteAcceptedDataBlob);
+    return isHeld ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
+  });
+  invite(bob, ann);
+  const std::string id = ann.seesIn(pending, R"({"incoming":true,"status":"Accepted"})")["id"];
+  bob.awaitLog("Updating existing contact");
+  decline(ann, id);
+  server.behave();
+  for (Phone* phone : {&ann, &bob}) phone->awaitLog("Received YUL_IM ContactKeyExchange");
+  ann.settle();
+  ann.say(R"({"contactRemove":{"uri":"$","ignore":false}})",
+          ann.list("contact").at(0)["uri"].str());
+  bob.seesRemoved("contact", "{}");
+}
+
 TEST_F(Invitations, WhoClaimsAContactsNumberBecomesAContactOfHisOwn) {
   ann.setUp(), cat.setUp();
   bob.setUp({ann});
