@@ -190,17 +190,21 @@ bool Participant::loadMatching(const ListRequest& request, std::vector<Participa
 bool Participant::loadResendable(MasterDb& db, std::int64_t messageId,
                                  std::optional<std::int32_t> messageState,
                                  std::vector<Participant>& participants) {
-  using MessageState = TextMessage::State::type;
+  using MessageState = TextMessage::State;
   YUL_LOG(6) << className << ": Loading resendable participants for messageId=" << messageId
              << " state="
-             << (messageState ? nameOf(static_cast<MessageState>(*messageState)) : "any");
+             << (messageState ? nameOf(static_cast<MessageState::type>(*messageState)) : "any");
   return succeeds([&] {
     Query rows(db, baseSelect +
                        " join RecipientStates R on R.ParticipantId = P.ParticipantId"
-                       " where R.TextMessageId = @messageId and R.State in (0, 1, 2, 3, 6, 7)"
+                       " where R.TextMessageId = @messageId and R.State not in (@delivered, @read)"
                        " and (@state is null or R.State = @state) and P.State = @active"
                        " and P.UserId != 0 order by P.ParticipantId");
-    rows.bind("@messageId", messageId).bind("@state", messageState).bind("@active", State::Active);
+    rows.bind("@messageId", messageId)
+        .bind("@delivered", MessageState::Delivered)
+        .bind("@read", MessageState::Read)
+        .bind("@state", messageState)
+        .bind("@active", State::Active);
     prv_append(db, rows, participants);
   });
 }
