@@ -1,5 +1,8 @@
 #include "services/profile_service/contact_avatars.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "runtime/http/logged_url.h"
 #include "store/files.h"
 #include "store/people/contact.h"
@@ -39,7 +42,14 @@ void ContactAvatars::requestDirtyAvatars() {
     return;
   }
   std::vector<data::Contact> contacts;
-  if (!data::Contact::loadDirtyAvatars(core_.db, contacts, batchSize_)) return;
+  if (!data::Contact::loadDirtyAvatars(core_.db, contacts, std::nullopt)) return;
+  // What couldn't be had comes behind the others.
+  const auto hasFailed = [this](const data::Contact& contact) {
+    return failed_.contains(contact.user.regId.value());
+  };
+  if (std::ranges::all_of(contacts, hasFailed)) failed_.clear();
+  std::erase_if(contacts, hasFailed);
+  if (contacts.size() > batchSize_) contacts.erase(contacts.begin() + batchSize_, contacts.end());
   for (const data::Contact& contact : contacts) {
     const std::int64_t id = contact.user.regId.value();
     const auto& url = contact.smallAvatarUrl;
@@ -60,8 +70,7 @@ void ContactAvatars::prv_onBatchResult(std::int64_t registrationId, Outcome::typ
   if (entry && entry.mapped().isDropped) {
     YUL_LOG(5) << logName << ": Ignoring avatar for registrationId=" << registrationId
                << " because it has changed since it was requested";
-    if (batch_.empty()) owner_.doAvatarRequests();
-    return;
+    return prv_onTried(true);
   }
   const bool later = outcome == Outcome::TemporaryFailure;
   if (outcome != Outcome::Success) {
@@ -69,12 +78,21 @@ void ContactAvatars::prv_onBatchResult(std::int64_t registrationId, Outcome::typ
                << ": Failed to retrieve avatar for contact registrationId=" << registrationId
                << (later ? "; will retry later" : "; no avatar will be retrieved");
   }
-  if (later) return;
+  if (later) {
+    failed_.insert(registrationId);
+    return prv_onTried(false);
+  }
   const bool stored =
       core_.onContactAvatar(registrationId, avatar.contentType, avatar.image,
                             data::avatar::hashAvatar(core_.crypto, avatar.image),
                             entry ? entry.mapped().url : std::nullopt, avatar.largeUrl);
-  if (stored && batch_.empty()) owner_.doAvatarRequests();
+  prv_onTried(stored);
+}
+
+// The next batch follows one in which anything got done.
+void ContactAvatars::prv_onTried(bool isDone) {
+  hasProgress_ |= isDone;
+  if (batch_.empty() && std::exchange(hasProgress_, false)) owner_.doAvatarRequests();
 }
 
 bool ContactAvatars::lookUp(std::int64_t registrationId, Callback callback) {

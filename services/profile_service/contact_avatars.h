@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 
 #include "services/profile_service/requests.h"
 
@@ -31,6 +32,7 @@ class ContactAvatars {
                     const Callback& callback);
   void prv_onBatchResult(std::int64_t registrationId, Outcome::type outcome,
                          const BusClient::Avatar& avatar);
+  void prv_onTried(bool isDone);
 
   BusClient& owner_;
   const BusClient::Neighbours& core_;
@@ -41,6 +43,8 @@ class ContactAvatars {
     bool isDropped = false;
   };
   std::map<std::int64_t, Download> batch_;
+  bool hasProgress_ = false;       // in that batch
+  std::set<std::int64_t> failed_;  // by registration id, as in the batch
 };
 
 }  // namespace kmx::core::bus

@@ -3,6 +3,7 @@
 #include "programs/server/services/profiles.h"
 #include "programs/server/services/routing.h"
 #include "runtime/text/files.h"
+#include "testing/account_story.h"
 #include "testing/pictures.h"
 #include "testing/services_story.h"
 
@@ -68,6 +69,20 @@ TEST_F(ProfileService, AnAvatarRemovedDuringItsUploadLeavesTheCloud) {
   ann.settle();
   server.release();
   eventually("it to go", [&] { return server.use<server::Avatars>()->pictures.empty(); });
+}
+
+TEST_F(ProfileService, AvatarsThatCantBeHadDontHoldUpOthers) {
+  bob.setUp(crowd(11));
+  bob.sql("update Contacts set AvatarState = 1");
+  for (int id = 5000; id < 5010; ++id) {
+    server.script("GET */profiles/" + std::to_string(id) + "/avatar", {.status = 500},
+                  server::Server::always);
+  }
+  bob.start();
+  eventually("the last one's", [&] {
+    bob.pass();
+    return !server.calls("GET */profiles/5010/avatar").empty();
+  });
 }
 
 TEST_F(ProfileService, AnAvatarChangedDuringItsDownloadIsFetchedAgain) {
