@@ -72,7 +72,7 @@ TEST_F(Accounts, WhatAContactWritesFromANewPhoneWaitsUntilTheServiceKnowsIt) {
   server.hold(lookUp);
   constexpr int room = 64;
   for (int i = 0; i <= room; ++i) send(wireText(100 + i, std::to_string(i), {}), moved);
-  awaitSent(ann, Type::ContactVerification);  // to whom there was no room for
+  ann.awaitLog("Too much waits");  // who sees the last one fail
   EXPECT_THAT(contents(ann), ElementsAre("hello"));
 
   server.release();

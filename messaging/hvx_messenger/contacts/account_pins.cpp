@@ -70,9 +70,8 @@ bool AccountPins::postpone(std::optional<std::int64_t> registrationId, const cha
   const bool isFull =
       isNew ? questions_.size() >= maxQuestions : question->second.packets.size() >= maxPackets;
   if (isFull || packet.data.size() + (isNew ? 0 : question->second.bytes) > maxBytes) {
-    YUL_LOG(4) << owner_ << ": Too much waits until its sender is known; " << from
-               << " counts as one without a registration id";
-    return false;
+    // Taken for a stranger's, a text would be lost, though its sender sees it delivered.
+    throw hvx::not_delivered("Too much waits until its sender is known");
   }
   data::WaitingPacket waiting{
       .registrationId = isNew ? *registrationId : question->first,

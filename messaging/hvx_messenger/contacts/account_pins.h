@@ -31,8 +31,8 @@ class AccountPins : public yul::Concern<HvxMessenger> {
   using Concern::Concern;
 
   // Takes a packet that has to wait: for the service, or behind what its sender has sent before.
-  // False when it needn't, and when too much waits already: then the caller goes on. Throws
-  // hvx::not_delivered when it can't be stored.
+  // False when it needn't. Throws hvx::not_delivered when too much waits already, or it can't be
+  // stored.
   bool postpone(std::optional<std::int64_t> registrationId, const char* contentType,
                 const yul::hvx::MessageIn& packet);
   void handleKnown();  // what waits for an answer that the contact list has brought
