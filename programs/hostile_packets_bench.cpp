@@ -1,8 +1,9 @@
 #include <benchmark/benchmark.h>
 
 #include "testing/day/stranger.h"
+#include "testing/group_flood.h"
 
-// For how long a packet of 60 kB keeps the core from answering its screen.
+// What the largest packet that the relay takes costs a phone.
 namespace {
 
 void fromAStranger(benchmark::State& state) {
@@ -18,5 +19,17 @@ void fromAStranger(benchmark::State& state) {
   }
 }
 BENCHMARK(fromAStranger)->Iterations(1)->Unit(benchmark::kSecond);
+
+void toAGroup(benchmark::State& state) {
+  for (auto _ : state) {
+    testing_support::GroupFlood worst{};
+    for (const auto& flood : testing_support::floodGroups(60000)) {
+      if (flood.seconds > worst.seconds) worst = flood;
+    }
+    state.SetLabel(worst.kind);
+    state.counters = {{"processorMs", worst.seconds * 1000}, {"limitMs", 1000}};
+  }
+}
+BENCHMARK(toAGroup)->Iterations(1)->Unit(benchmark::kSecond);
 
 }  // namespace
