@@ -21,22 +21,30 @@ using AbortReason = data::FileTransfer::AbortReason;
 
 namespace {
 
-// A record that belongs to one message: its list, and how it is removed.
+using RemovedUser = std::optional<data::RemovedUser>;
+
+// A record that belongs to one message: its list, and how it is removed, maybe with a user.
 struct Attachment {
   std::optional<std::int64_t> TextMessage::*id;
   const char* list;
-  bool (*remove)(db::MasterDb& db, std::int64_t id);
+  bool (*remove)(db::MasterDb& db, std::int64_t id, RemovedUser* user);
 };
+
+template <bool (*remove)(db::MasterDb&, std::int64_t)>
+bool alone(db::MasterDb& db, std::int64_t id, RemovedUser*) {
+  return remove(db, id);
+}
 
 const Attachment attachments[] = {
     {&TextMessage::confInviteRequestId, kmxds::list::conferenceInvitation,
-     [](db::MasterDb& db, std::int64_t id) { return data::ConfInviteRequest::remove(db, id); }},
-    {&TextMessage::locationId, kmxds::list::location, data::Location::remove},
-    {&TextMessage::channelInvitationId, "channelInvitation", data::ChannelInvitation::remove},
+     data::ConfInviteRequest::remove},
+    {&TextMessage::locationId, kmxds::list::location, alone<data::Location::remove>},
+    {&TextMessage::channelInvitationId, "channelInvitation",
+     alone<data::ChannelInvitation::remove>},
     {&TextMessage::textMessageContextId, kmxds::list::textMessageContext,
-     data::TextMessageContext::remove},
+     alone<data::TextMessageContext::remove>},
     {&TextMessage::userKeyExchangeId, kmxds::list::userKeyExchange,
-     [](db::MasterDb& db, std::int64_t id) {
+     [](db::MasterDb& db, std::int64_t id, RemovedUser*) {
        return data::UserKeyExchange::remove(db, id).has_value();
      }},
 };
@@ -65,6 +73,7 @@ bool MessageRemoval::deleteMessageContents(TextMessage& message, bool quiet) try
       attachments, [&](const Attachment& kind) { return (message.*kind.id).has_value(); });
   auto attachmentId = attachment != std::end(attachments) ? message.*attachment->id : std::nullopt;
   const auto transfer = transferOf(message);
+  RemovedUser invited;
 
   Transaction transaction(core_.db);
   if (!cleared.deleteContents(core_.db)) return false;
@@ -72,13 +81,14 @@ bool MessageRemoval::deleteMessageContents(TextMessage& message, bool quiet) try
     attachmentId.reset();
   }
   // The foreign key vouches for the record: when it doesn't go, that is an error.
-  if (attachmentId && !attachment->remove(core_.db, *attachmentId)) {
+  if (attachmentId && !attachment->remove(core_.db, *attachmentId, &invited)) {
     throw db_error(std::string("Failed to remove its ") + attachment->list);
   }
   transaction.commit();
   message = std::move(cleared);
 
   if (attachmentId && !quiet) publishRemoved(core_.ui, attachment->list, {*attachmentId});
+  if (invited && !quiet) core_.users.publishRemoved({&*invited, 1});
   if (transfer) {
     core_.transfers.records->cancelAndRemoveUnreferenced(AbortReason::LocalCancel,
                                                          {.transfer = transfer}, quiet);
