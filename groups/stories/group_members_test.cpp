@@ -133,6 +133,8 @@ TEST_P(Members, WhoIsRemovedIsSentNothingMore) {
   }
   awaitBackup({1001, 1003});
   EXPECT_THAT(rows(bob, "select 1 from Groups union select 1 from KGXRecords"), IsEmpty());
+  eventually("the message that removed him to go too",
+             [&] { return rows(bob, "select 1 from IncomingKGXDMessages").empty(); });
 
   write(cat, team, "one"), gets(ann, "one");
   write(ann, team, "two"), gets(cat, "two");

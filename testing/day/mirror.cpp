@@ -14,13 +14,19 @@ constexpr const char* pages[][2] = {{"core.md", "channels.md"}, {"groups.md"}, {
 
 // Lists that are many, and the list whose keys are their ids.
 const std::map<std::string, std::string> owners = {
-    {"categoryContents", "category"},   {"message", "conversation"},
-    {"groupMember", "group"},           {"groupContactInactive", "group"},
-    {"groupUpdates", "group"},          {"groupList", "group"},
-    {"groupPicture", "group"},          {"groupCalendarAppointment", "group"},
-    {"groupEventsUpcoming", "group"},   {"groupMessage", "groupConversation"},
-    {"groupChat", "groupConversation"}, {"groupListItem", "groupList"},
-    {"groupListComment", "groupList"},  {"groupPictureComment", "groupPicture"},
+    {"categoryContents", "category"},
+    {"message", "conversation"},
+    {"groupMember", "group"},
+    {"groupContactInactive", "group"},
+    {"groupUpdates", "group"},
+    {"groupList", "group"},
+    {"groupPicture", "group"},
+    {"groupCalendarAppointment", "group"},
+    {"groupEventsUpcoming", "group"},
+    {"groupMessage", "groupConversation"},
+    {"groupListItem", "groupList"},
+    {"groupListComment", "groupList"},
+    {"groupPictureComment", "groupPicture"},
 };
 
 // What isn't announced, by its nature: whole lists, members, and that elements of a list are gone.
@@ -32,6 +38,7 @@ const std::set<std::string> unannounced = {
     "flaggedChannelPost",
     "flaggedChannelPostComment",
     "postImage",
+    "recentChannelPosts.statsRefreshTimestamp",
     "sharedChannelPostImage",
     "stat",
     // They are only announced.
@@ -53,6 +60,10 @@ const std::set<std::string> unannounced = {
     "message is gone",
     "ephemeralMetaData is gone",
     "textMessageContext is gone",
+    // The "groupMessage" tells, which is the same by another key.
+    "groupChat is gone",
+    // Who has offered keys isn't told that the other one's passphrase was wrong.
+    "userKeyExchange.attemptsRemaining",
     // The "localChannel" tells.
     "channel is gone",
     "post is gone",
@@ -62,7 +73,8 @@ const std::set<std::string> unannounced = {
 };
 
 // Whole lists that also come unasked, besides those that are many.
-const std::set<std::string> comesAgain = {"channelCategory", "featuredChannel", "recentUpdate"};
+const std::set<std::string> comesAgain = {"channelCategory", "featuredChannel", "groupUri",
+                                          "recentUpdate"};
 
 // Those whose changes come whole, so that what they lack is gone.
 const std::set<std::string> changedWhole = {"groupCalendarAppointment", "groupChat",

@@ -47,7 +47,6 @@ struct GroupSyncReceiver::PendingMessage {
   Datum datum;
   bool isMember;
   std::uint32_t storedId;
-  bool isLast = false;  // of its message
 };
 
 GroupSyncReceiver::GroupSyncReceiver(Neighbours neighbours, Options options)
@@ -77,7 +76,6 @@ void GroupSyncReceiver::onMessageReceived(const data::Group& group, IncomingKgxd
     pending_.push_back(
         {message.sender, group.id(), std::move(datum), message.isMember, message.storedId});
   }
-  pending_.back().isLast = true;
   prv_processMessages();
 }
 
@@ -125,7 +123,9 @@ void GroupSyncReceiver::prv_processNext() {
   pending_.pop_front();
   yul::guarded(failure, [&] { prv_handle(entry); });
   if (!core_.db.database().inTransaction()) throw yul::db::db_error("the transaction has ended");
-  if (entry.isLast) core_.db.deleteIncomingMessage(entry.storedId);
+  // The others of its message come next, unless they have gone with their group.
+  if (pending_.empty() || pending_.front().storedId != entry.storedId)
+    core_.db.deleteIncomingMessage(entry.storedId);
 }
 
 void GroupSyncReceiver::prv_handle(PendingMessage& entry) {
