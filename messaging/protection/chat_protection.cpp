@@ -61,14 +61,14 @@ std::optional<std::string> ChatProtection::prv_sharedSecret(const User& user) co
 
 void ChatProtection::prv_alignContactChat(User& user, const std::optional<std::string>& key,
                                           bool isNewKey) {
-  bool isNews = true;
-  try {
-    auto chat = Conversation::loadOneToOneChat(core_.db, user, true);
-    isNews = prv_align(chat, user, key);
-  } catch (const data::not_found&) {
+  bool isNews = false;
+  auto chats = Conversation::loadOneToOneChats(core_.db, user);
+  for (auto& chat : chats) isNews |= prv_align(chat, user, key);
+  if (chats.empty()) {
     if (!isNewKey) return;
     const Conversation chat(core_.db, user);  // is born protected
     core_.conversations.publisher->publishConversation(ListMessage::listAdd, chat);
+    isNews = true;
   }
   if (isNews && isNewKey) core_.conversations.publisher->setHasNewMessage();
 }

@@ -165,6 +165,39 @@ TEST_F(Accounts, WhoWasKnownByANewPinAloneIsReachedWhereverHeWas) {
   EXPECT_THAT(reachedIn(withCat), ElementsAre(newCat.pin));
 }
 
+TEST_F(Accounts, WhoIsBlockedByHisPinAloneStaysSoUnderHisNumber) {
+  ann.setUp({bob});
+  cat.setUp();
+  ann.sql(
+      "insert into Users (RegIdIdent, Pin) values (1003, '2c000003'), (null, '2f000006');"
+      "insert into UserBlockedItems (UserId, Type)"
+      " select UserId, UserId * 2 + 1 from Users where UserId > 1");
+  start({ann});
+  server.findAccount(1003)->pin = "2f000006";
+  send(wireText(1, "it's me", {}), {"2f000006", 1003});
+  ann.sees(R"({"listAdd":{"type":"userBlockedItem","elements":[{"type":"IncomingMessage"}]}})");
+  EXPECT_THAT(ann.sql("select Pin from UserBlockedItems join Users using (UserId) where Type = 7"),
+              ElementsAre("2f000006"));
+}
+
+TEST_F(Accounts, WhoGetsSomebodysOldPhoneGetsNoneOfHisChats) {
+  ann.setUp({bob});
+  cat.setUp();
+  ann.sql(
+      "insert into Users (RegIdIdent, Pin) values (1003, '2c000003'), (null, '2f000006');"
+      "insert into UserBlockedItems (UserId, Type) select UserId, 5 from Users where UserId = 2;"
+      "insert into Contacts (UserId, CategoryId) values (3, 1)");
+  start({ann});
+  const auto chat = startChat(ann, cat);
+  server.findAccount(1003)->pin = "2f000006";
+  send(wireText(1, "it's me", {}), {"2f000006", 1003});
+  EXPECT_EQ(chatOf(gets(ann, "it's me")), chat);
+  isListed({cat.pin, 1777, "Eve"});
+  ann.seesIn("user", R"({"pin":"$","regId":"1777"})", cat.pin);
+  send(wireText(2, "I'm Eve", {}), {cat.pin, 1777});
+  EXPECT_NE(chatOf(gets(ann, "I'm Eve")), chat);
+}
+
 TEST_F(Accounts, TheUsersOwnNameIsHisOwn) {
   startAsContacts({ann, bob});
   ann.say(R"({"startConference":{"conversationUri":"kmxpim://conversation/k","subject":"",

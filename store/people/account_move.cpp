@@ -2,6 +2,10 @@
 
 #include <utility>
 
+#include "runtime/log/log.h"
+#include "security/crypto_error.h"
+#include "security/key_store/key_store_manager.h"
+#include "store/master_db.h"
 #include "store/people/collateral_changes.h"
 #include "store/people/contact.h"
 #include "store/query.h"
@@ -48,11 +52,70 @@ void takePlaces(MasterDb& db, User& user, const User& former) {
   }
 }
 
+// Whoever is blocked stays so under his number.
+void takeBlocks(MasterDb& db, User& user, const User& former) {
+  std::vector<UserBlockedItem> items;
+  {
+    Query rows(db,
+               "select B.Type, A.Pcid from UserBlockedItems B left join Apps A on A.AppId = B.AppId"
+               " where B.UserId = @id");
+    rows.bind("@id", former.id);
+    while (rows.next()) {
+      UserBlockedItem::Type::type type;
+      std::optional<std::int64_t> pcid;
+      rows >> type >> pcid;
+      items.emplace_back(former.uri(), type, pcid ? std::optional(AppUri(*pcid)) : std::nullopt);
+    }
+  }
+  auto& others = user.collateral();
+  for (auto& item : items) {
+    others.addedBlockedItems.push_back(UserBlockedItem::add(db, user.uri(), item.type, item.app));
+    std::optional<RemovedUser> removedUser;
+    UserBlockedItem::remove(db, item.user, item.type, item.app, &removedUser);
+    if (removedUser) others.removedUsers.push_back(*removedUser);
+    others.removedBlockedItems.push_back(std::move(item));
+  }
+}
+
+// Keys belong to a device: the former's are the user's now.
+void takeKeys(MasterDb& db, User& user, const User& former) try {
+  auto& keys = db.keyStore();
+  const std::pair<std::string, std::string> names[] = {
+      {former.signingKeyName(), user.signingKeyName()},
+      {former.encryptionKeyName(), user.encryptionKeyName()},
+      {former.sharedKeyName(), user.sharedKeyName()}};
+  for (const auto& [from, to] : names) {
+    std::string key;
+    keys.load(from, key);
+    keys.store(to, key);
+  }
+  for (const auto& [from, to] : names) keys.remove(from);
+  user.setProtectionEnabled(db, true);
+  user.collateral().hasKeysOfDevice = true;
+} catch (const yul::crypto::crypto_error& error) {
+  YUL_LOG(3) << "kmx::data::moveAccount: " << user << " needs new keys: " << error.what();
+}
+
+// Whoever comes from the device that the account has left is somebody else.
+void leaveDevice(MasterDb& db, User& user, const User& former) {
+  auto& others = user.collateral();
+  for (auto& other : others.affectedUsers) {
+    if (other.id != former.id || !other.pin) continue;
+    Query(db, "update Users set Pin = null where UserId = @id").bind("@id", other.id).run();
+    others.pinsAffected.insert(*other.pin);
+    others.removedPinToUsers.push_back(*std::exchange(other.pin, std::nullopt));
+  }
+}
+
 // Keeps the keys of the later acquaintance.
 void joinContacts(MasterDb& db, User& user, const User& former) {
   auto contact = Contact::byId(db, *former.contactId);
-  Contact::setEncryptedEncryptionKey(db, *user.contactId, contact.encryptedEncryptionKey);
-  Contact::setRegistrationPassword(db, *user.contactId, contact.registrationPassword);
+  if (!contact.encryptedEncryptionKey.empty()) {
+    Contact::setEncryptedEncryptionKey(db, *user.contactId, contact.encryptedEncryptionKey);
+  }
+  if (!contact.registrationPassword.empty()) {
+    Contact::setRegistrationPassword(db, *user.contactId, contact.registrationPassword);
+  }
   auto gone = Contact::remove(db, std::move(contact), {.recordCollateral = true});
   gone.changes |= User::WholeElement;
   gone.removeIfUnreferenced(db);
@@ -71,8 +134,11 @@ User moveAccount(MasterDb& db, std::int64_t registrationId, const Pin& pin) {
   if (former && former->isContact() && !user.isContact()) {
     std::swap(user, *former);
     user.assignRegId(db, registrationId);
+    leaveDevice(db, user, *former);
   } else {
     user.assignPin(db, pin);
+    if (former && former->protectionEnabled) takeKeys(db, user, *former);
+    if (former && !user.isContact()) takeBlocks(db, user, *former);
   }
   if (former) takePlaces(db, user, *former);
   if (former && former->isContact()) joinContacts(db, user, *former);

@@ -46,6 +46,7 @@ struct CollateralChanges {
   std::vector<PinToUser> updatedPinToUsers;
   std::vector<UserKeyExchange::Removed> removedKeyExchanges;
   std::vector<std::int64_t> platform;
+  bool hasKeysOfDevice = false;  // the user, who has moved there
 
   bool empty() const;  // whatever the removed key exchanges
 };

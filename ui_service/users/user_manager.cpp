@@ -2,6 +2,7 @@
 
 #include <array>
 #include <ostream>
+#include <utility>
 
 #include "messaging/protection/chat_protection.h"
 #include "ports/device/sdk_receiver.h"
@@ -144,8 +145,10 @@ void UserManager::process(data::Contact& contact) const {
 void UserManager::prv_processChanges(User& user, const std::optional<std::string>& feedId,
                                      bool suppress) const {
   // Keys belong to a device. Where there were some, their end shows the user anew.
-  const bool isShown =
-      (user.changes & User::PinChanged) && core_.protection.chats->disableProtection(user);
+  const bool hasKeys = std::as_const(user).collateral().hasKeysOfDevice;
+  if (hasKeys) data::succeeds([&] { core_.protection.chats->updateChatProtection(user); });
+  const bool isShown = (user.changes & User::PinChanged) && !hasKeys &&
+                       core_.protection.chats->disableProtection(user);
 
   if (user.isContact() && !suppress) {
     if (user.changes & User::ClientVersionChanged) {

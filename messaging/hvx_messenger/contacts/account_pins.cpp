@@ -17,6 +17,7 @@
 #include "runtime/log/log.h"
 #include "services/profile_service/bus_client.h"
 #include "store/people/account_move.h"
+#include "store/people/collateral_changes.h"
 #include "store/profile/profile.h"
 #include "store/record.h"
 #include "ui_service/users/user_manager.h"
@@ -202,6 +203,7 @@ void AccountPins::prv_move(std::int64_t registrationId, const Pin& pin) try {
         user.address(), PlatformNotification::PlatformState::RequestPluginState);
   }
   core_.users.process(user);
+  if (!user.collateral().addedBlockedItems.empty()) core_.users.markBlockUserRequestNeeded();
   owner_.contactList->processContactListRequests();
 } catch (const yul::db::db_error& error) {
   YUL_LOG(dynamic_cast<const data::not_found*>(&error) ? 6 : 4)

@@ -68,6 +68,19 @@ struct ProtectedChat : ProtectionStory {
   }
 };
 
+TEST_F(ProtectedChat, OutlastsTheNewsOfWhoseDeviceItIsWith) {
+  const auto chat = startWithKeys();
+  restartWith(ann,
+              "update Users set RegIdIdent = null where UserId = 1;"
+              "insert into Users (RegIdIdent, Pin) values (1002, '2e000005');"
+              "insert into Contacts (UserId, CategoryId) values (2, 1)");
+  write(bob, bob.list("conversation").at(0)["conversationUri"], "the swordfish");
+  EXPECT_EQ(chatOf(gets(ann, "the swordfish")), chat);
+  write(ann, chat, "a swordfish too");
+  gets(bob, "a swordfish too");
+  expectNowhere("swordfish", {ann, bob});
+}
+
 TEST_F(ProtectedChat, TimedAndPrivateTextsAreProtectedToo) {
   const auto chat = startWithKeys();
   ann.say(R"({"textMessage":{"to":["$"],"text":"timed swordfish","ephemeral":{"viewTime":5}}})",

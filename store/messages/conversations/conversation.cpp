@@ -170,6 +170,14 @@ Conversation Conversation::loadOneToOneChat(MasterDb& db, const User& user, bool
   return conversation;
 }
 
+std::vector<Conversation> Conversation::loadOneToOneChats(MasterDb& db, const User& user) {
+  std::vector<Conversation> chats;
+  Query rows(db, baseSelect + contactChatOfUser);
+  rows.bind("@userId", user.id);
+  while (rows.next()) chats.emplace_back(db).read(rows);
+  return chats;
+}
+
 Conversation Conversation::loadPrivateContactChat(MasterDb& db) {
   Conversation conversation(db);
   Query row(db, baseSelect + " where C.Flags & 16 order by C.ConversationId limit 1");

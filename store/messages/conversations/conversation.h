@@ -111,6 +111,8 @@ class Conversation {
   static Conversation loadByExternalId(MasterDb& db, const std::string& externalId,
                                        const User* participant = nullptr);
   static Conversation loadOneToOneChat(MasterDb& db, const User& user, bool allowHidden = false);
+  // Hidden ones too. Somebody has more than one after two entries of his have been joined.
+  static std::vector<Conversation> loadOneToOneChats(MasterDb& db, const User& user);
   static Conversation loadPrivateContactChat(MasterDb& db);
 
   static bool loadAll(const ListRequest& request, std::vector<Conversation>& conversations);
