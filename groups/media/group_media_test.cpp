@@ -6,6 +6,7 @@
 #include "groups/media/transfers/persisted_picture_transfer_manager.h"
 #include "groups/media/transfers/picture_transfer_manager.h"
 #include "groups/sync/sending/group_sync_sender.h"
+#include "runtime/db/transaction.h"
 #include "runtime/text/files.h"
 #include "testing/groups_circle.h"
 #include "testing/pictures.h"
@@ -72,13 +73,18 @@ TEST(GroupMedia, AHostMovesThePicturesAndClearsThemFromItsMessageApp) {
 }
 
 TEST(GroupMedia, TwoPicturesOfOneMomentDiffer) {
+  constexpr int others = 79;  // one less than a gallery holds
   Circle circle(false);
   auto& db = circle.ann->db;
-  const std::uint64_t now = utils::nowMs();
-  for (std::uint64_t time = now; time < now + 200; ++time)
-    db.createRecord(Circle::groupId, tables::pictures, {std::to_string(time), ""});
+  const std::uint64_t soon = utils::nowMs() + 20;
+  {
+    yul::db::Transaction transaction(db.database());
+    for (int i = 0; i < others; ++i)
+      db.createRecord(Circle::groupId, tables::pictures, {std::to_string(soon + i), ""});
+    transaction.commit();
+  }
   share(circle);
-  EXPECT_EQ(db.getTableSize(Circle::groupId, tables::pictures), 201u);
+  EXPECT_EQ(db.getTableSize(Circle::groupId, tables::pictures), others + 1u);
 }
 
 TEST(GroupMedia, APictureIsUploadedAgainWhenItsFileIdCannotBeStored) {
