@@ -65,7 +65,7 @@ Rule ruleOf(Type::type type, bool inbound) {
 
 // The clock by which the user's own texts are dated may be ahead by years.
 std::int64_t expiryOf(const TextMessage::NewFields& fields, std::int64_t timestamp) {
-  timestamp = std::min(timestamp, yul::io::WallClock::certain().count() / 1000);
+  timestamp = std::min<std::int64_t>(timestamp, yul::io::WallClock::certain().count() / 1000);
   return timestamp < latestTime - *fields.ttl ? timestamp + *fields.ttl : latestTime;
 }
 
