@@ -110,18 +110,24 @@ void PendingMessages::failPendingMessages(const data::User& user) {
 
 void PendingMessages::prv_forChatsWith(const data::User& user,
                                        const std::function<void(Conversation&)>& visit) const {
-  const auto with = [&](const char* kind, const auto& load) {
+  const auto with = [&](const char* kind, const auto& visitAll) {
     try {
-      auto chat = load();
-      visit(chat);
+      visitAll();
     } catch (const data::not_found&) {
     } catch (const db_error& error) {
       YUL_LOG(2) << owner_ << ": Unable to load PendingKeyExchange message(s) for " << kind
                  << " chat with " << user << ": " << error.what();
     }
   };
-  with("1:1", [&] { return Conversation::loadOneToOneChat(core_.db, user); });
-  with("private", [&] { return owner_.chats->privateChatWith(user); });
+  with("1:1", [&] {
+    for (auto& chat : Conversation::loadOneToOneChats(core_.db, user)) {
+      if (!chat.isHidden()) visit(chat);
+    }
+  });
+  with("private", [&] {
+    auto chat = owner_.chats->privateChatWith(user);
+    visit(chat);
+  });
 }
 
 bool PendingMessages::prv_loadWaiting(const Conversation& conversation,

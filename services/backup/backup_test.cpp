@@ -10,6 +10,7 @@
 #include "services/backup/backup_file.h"
 #include "services/backup/backup_manager.h"
 #include "services/backup/document.h"
+#include "store/people/account_move.h"
 #include "testing/captured_log.h"
 #include "testing/disk_faults.h"
 #include "testing/hex.h"
@@ -238,6 +239,22 @@ TEST_F(Backup, WhoIsNoLongerInAChatComesBackAsOneWhoHasLeft) {
   EXPECT_THAT(old.texts(), ElementsAre("1bye", "2a"));
   EXPECT_THAT(old.document(), testing::AllOf(HasSubstr(R"("conference":true)"),
                                              HasSubstr(R"({"id":2,"active":false})")));
+}
+
+TEST_F(Backup, ChatsComeBackAfterTwoEntriesHaveBecomeOne) {
+  old.read(everything);
+  old.db.run("insert into Users (RegIdIdent) values (1003), (1004)");
+  kmx::data::moveAccount(old.db, 1003, kmx::data::Pin("2c000003"));
+  kmx::data::moveAccount(old.db, 1004, kmx::data::Pin("2d000004"));
+  fresh.read(old.document());
+  EXPECT_THAT(fresh.db.column("select Content || ' ' || RegIdIdent from TextMessages"
+                              " join Participants using (ParticipantId) join Users using (UserId)"
+                              " where Content = 'hidden'"),
+              ElementsAre("hidden 1004"));
+  EXPECT_THAT(fresh.db.column("select RegIdIdent from Participants join Users using (UserId)"
+                              " join Conversations using (ConversationId)"
+                              " where ExternalId = 'CONF' and UserId != 0 order by 1"),
+              ElementsAre("1002", "1003"));
 }
 
 TEST_F(Backup, ALongDocumentIsWrittenInPieces) {

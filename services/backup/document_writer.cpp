@@ -91,11 +91,12 @@ void writeDetails(Columns& columns) {
   columns.name<TextMessage::ContextType>("contextType").text("message");
 }
 
-void writeMessage(Array& messages, Query& row) {
+void writeMessage(Array& messages, Query& row, std::optional<std::int64_t> onlyPeer) {
   Type::type type;
   bool hasDetails;
   std::int64_t user;
   row >> type >> hasDetails >> user;
+  if (user != 0) user = onlyPeer.value_or(user);
   if (!isKept(type)) {
     YUL_LOG(6) << logName << ": Skipping backup of unexpected type=" << type;
     return;
@@ -161,30 +162,37 @@ class Writer {
       const auto stored = Conversation::loadById(db_, entry.id, true);
       if (!stored.subject.empty()) conversation.add("subject", stored.subject);
       if (stored.has(Conversation::TeamChat)) conversation.add("team", true);
-      prv_writeParticipants(conversation.addArray("users"), entry.id);
-      prv_writeMessages(conversation.addArray("messages"), entry.id);
+      const auto peers = prv_writeParticipants(conversation.addArray("users"), entry.id);
+      const bool hasOnePeer = !entry.isConference && peers.size() == 1;
+      prv_writeMessages(conversation.addArray("messages"), entry.id,
+                        hasOnePeer ? std::optional(peers.front()) : std::nullopt);
     }
   }
 
-  void prv_writeParticipants(Array&& users, std::int64_t conversationId) {
+  // Without those who have lost every identity to another entry: nobody could restore them.
+  std::vector<std::int64_t> prv_writeParticipants(Array&& users, std::int64_t conversationId) {
+    std::vector<std::int64_t> ids;
     Query rows(db_,
-               "select UserId, State from Participants where ConversationId = @convId"
-               " and UserId != 0");
+               "select P.UserId, P.State from Participants P join Users U on U.UserId = P.UserId"
+               " where P.ConversationId = @convId and P.UserId != 0 and coalesce(U.RegIdIdent,"
+               " U.Pin, U.QaidEcoIdIdent, U.EmailIdent, U.NfcCookieIdent) is not null");
     rows.bind("@convId", conversationId);
     while (rows.next()) {
-      std::int64_t id;
+      auto& id = ids.emplace_back();
       data::Participant::State::type state;
       rows >> id >> state;
       users.addObject().addNumber("id", id).add("active",
                                                 state == data::Participant::State::Active);
     }
+    return ids;
   }
 
-  void prv_writeMessages(Array&& messages, std::int64_t conversationId) {
+  void prv_writeMessages(Array&& messages, std::int64_t conversationId,
+                         std::optional<std::int64_t> onlyPeer) {
     Query rows(db_, messagesOfConversation);
     rows.bind("@convId", conversationId).bind("@deletedBit", TextMessage::Deleted);
     while (rows.next()) {
-      writeMessage(messages, rows);
+      writeMessage(messages, rows, onlyPeer);
       prv_passOnIfLong();
     }
   }

@@ -156,21 +156,22 @@ void MessageRemoval::prv_shred(const Conversation& conversation) {
 }
 
 void MessageRemoval::removeContactChats(const data::User& user) {
-  const auto remove = [&](const char* kind, const auto& find) {
+  const auto remove = [&](const char* kind, const auto& removeAll) {
     try {
-      if (auto chat = find()) removeConversation(*chat, {});
+      removeAll();
     } catch (const db_error& e) {
       YUL_LOG(3) << owner_ << ": Failed to remove " << kind << " chat for " << user << ": "
                  << e.what() << "; ignoring";
     }
   };
   remove("contact", [&] {
-    return ifFound([&] { return Conversation::loadOneToOneChat(core_.db, user, true); });
+    for (auto& chat : Conversation::loadOneToOneChats(core_.db, user)) {
+      removeConversation(chat, {});
+    }
   });
   remove("private", [&] {
     auto chat = findPrivateChat(core_.db);
-    if (chat && !findParticipant(core_.db, *chat, user)) chat.reset();
-    return chat;
+    if (chat && findParticipant(core_.db, *chat, user)) removeConversation(*chat, {});
   });
 }
 

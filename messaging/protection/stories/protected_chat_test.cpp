@@ -374,6 +374,27 @@ TEST_F(ProtectedChat, TextsForAPeerWithoutKeysWaitForTheirWritersNextExchange) {
   reaches(ann, id, "Delivered");
 }
 
+TEST_F(ProtectedChat, AllChatsWithOnePersonGetTheirTextsOutAndGoWhenHeIsBlocked) {
+  const auto chat = startWithKeys();
+  restartWith(ann,
+              "insert into Conversations (ConversationId, UriId, ExternalId, Timestamp)"
+              " values (-1, 'first', 'FIRST', 1);"
+              "insert into Participants (ConversationId, UserId, State, IsInitial, Timestamp)"
+              " select -1, UserId, State, IsInitial, Timestamp from Participants");
+  setUpAnew(bob, {ann});
+  reaches(ann, write(ann, chat, "still there?"), "Pending");
+  ann.seesIn("message", R"({"type":"ProtectedMessageRejected"})");
+  exchangeKeys(ann, bob);
+  gets(bob, "still there?");
+
+  ann.say(R"({"contactRemove":{"uri":"$","ignore":false}})", userOf(ann, bob));
+  ann.seesRemoved("contact", "{}");
+  ann.say(R"({"addUserBlockedItem":{"pin":"$","types":["All"]}})", bob.pin);
+  for (const std::string& gone : {chat, std::string("kmxpim://conversation/first")}) {
+    ann.seesRemoved("conversation", fill(R"({"conversationUri":"$"})", gone));
+  }
+}
+
 TEST_F(ProtectedChat, TheyFailWhenThePeerStartsIt) {
   const auto chat = startWithKeys();
   setUpAnew(bob, {ann});
