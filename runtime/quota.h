@@ -17,6 +17,12 @@ class Quota {
 
   Quota(std::uint32_t times, Clock::duration period) : times_(times), period_(period) {}
 
+  bool allows(const std::string& asker) const {
+    const auto known = taken_.find(asker);
+    return known == taken_.end() || known->second.count < times_ ||
+           Clock::now() - known->second.since >= period_;
+  }
+
   bool take(const std::string& asker) {  // false: not now
     const auto now = Clock::now();
     std::erase_if(taken_, [&](const auto& each) { return now - each.second.since >= period_; });

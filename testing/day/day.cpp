@@ -69,7 +69,8 @@ unsigned firstSeed() { return std::getenv("KMX_SEED") ? std::atol(std::getenv("K
 
 fs::path sourceFolder() {
   fs::path folder = fs::read_symlink("/proc/self/exe").parent_path();
-  while (!fs::exists(folder / "packages.txt")) folder = folder.parent_path();
+  while (!fs::exists(folder / "packages.txt") && folder.has_relative_path())
+    folder = folder.parent_path();
   return folder;
 }
 

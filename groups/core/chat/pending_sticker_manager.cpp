@@ -52,8 +52,10 @@ void PendingStickerManager::setInternalStickerId(std::uint32_t conversationId,
   if (pack.empty() || sticker.empty()) return;
   const bool mayFetch = !lacking_.contains({pack, sticker});
   message.stickerId = prv_getInternalStickerId(pack, sticker, false);
-  if (!message.stickerId && mayFetch && (pending_.contains(pack) || newPacks_.take("")))
+  if (!message.stickerId && mayFetch) {
+    if (!pending_.contains(pack) && !newPacks_.take("")) return;
     message.stickerId = prv_getInternalStickerId(pack, sticker, true);
+  }
   if (message.stickerId) return;
   YUL_LOG(6) << logName << "::prv_setInternalStickerId: add pending stickerPackName=" << pack
              << ", conversationUri " << conversationUri

@@ -359,9 +359,19 @@ std::optional<std::uint32_t> GeneralDatabase::addIncomingMessage(
         .bind("@value", yul::db::Bytes{message.message.bytes()})
         .run();
   };
+  // One that is handed over again, since the disk was full in the middle of it, has its place.
+  const auto isStored = [&](std::uint32_t id) {
+    return Query(db_,
+                 "select 1 from IncomingKGXDMessages"
+                 " where Id = @id and RemotePin = @pin and Value = @value")
+        .bind("@id", id)
+        .bind("@pin", message.sender)
+        .bind("@value", yul::db::Bytes{message.message.bytes()})
+        .next();
+  };
   std::uint32_t id = message.messageId;
   if (!succeeds(Failure(2, "::addIncomingMessage: Error adding context in database: "), [&] {
-        while (!insert(id)) ++id;
+        while (!insert(id) && !isStored(id)) ++id;
       })) {
     return {};
   }

@@ -140,7 +140,9 @@ void GroupTransportMessenger::prv_conditionallySendNackOrGroupLeave(const Pin& s
                                                                     bool isProtected,
                                                                     const std::string& groupName) {
   constexpr char operation[] = "::prv_conditionallySendNackOrGroupLeave: ";
-  if (!answers_.take(sender.text() + groupName) || !answersToSender_.take(sender.text())) {
+  // A refused sender's names aren't kept: there may be any number of them.
+  if (!answersToSender_.allows(sender.text()) || !answers_.take(sender.text() + groupName) ||
+      !answersToSender_.take(sender.text())) {
     YUL_LOG(6) << logName << operation << "already sent a recent Nack to pin=" << sender
                << " for group " << utils::escape(groupName);
     return;

@@ -201,8 +201,8 @@ std::optional<TextMessage::Expiry> TextMessage::nextExpiring(MasterDb& db) {
   succeeds([&] {
     Query(db,
           "update TextMessages set ExpiryTimestamp = @now + ExpiryTimestamp - Timestamp"
-          " where ExpiryTimestamp > Timestamp and ExpiryTimestamp > @now"
-          " and Timestamp > @now + 2592000")
+          " where ExpiryTimestamp > @now + coalesce((select MessageExpiry from Profile), 0)"
+          " and ExpiryTimestamp > Timestamp and Timestamp > @now + 2592000")
         .bind("@now", now)
         .run();
   });
