@@ -1,6 +1,8 @@
 #include "messaging/protection/chat_protection.h"
 
+#include <algorithm>
 #include <array>
+#include <utility>
 
 #include "messaging/conversations/chats/conferences.h"
 #include "messaging/conversations/publisher.h"
@@ -14,6 +16,7 @@
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
 #include "store/master_db.h"
+#include "store/people/collateral_changes.h"
 #include "store/people/emittable_user.h"
 #include "ui_service/ui_messenger/account/profile_requests.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
@@ -110,7 +113,9 @@ void ChatProtection::prv_admitToConferences(const User& user) {
 
 bool ChatProtection::disableProtection(User& user) try {
   UiTransaction transaction(core_.db, core_.ui);
+  const auto& taken = std::as_const(user).collateral().changedChats;  // on the device that he is on
   for (auto& conference : prv_conferencesWith(user)) {
+    if (std::ranges::find(taken, conference.id, &Conversation::id) != taken.end()) continue;
     core_.conversations.conferences->participantLeft(
         user, conference, yul::yul_im::ConfLeaveReason::ProtectionDisabled, data::now());
   }

@@ -120,6 +120,22 @@ TEST_F(Accounts, WhatWaitsOutlastsAKill) {
   EXPECT_EQ(ann.sql("select * from WaitingPackets"), Texts{});
 }
 
+TEST_F(Accounts, WhatWaitsOutlastsAFullDisk) {
+  ann.fillDisk(false);
+  startAsContacts({ann, bob});
+  const server::Account moved{"2e000005", bob.registrationId};
+  server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = moved.pin;
+  server.hold(lookUp);
+  send(wireText(1, "it's me", {}), moved);
+  server.awaitSettled(ann.pin);
+  ann.fillDisk();
+  server.release();
+  ann.awaitLog("Unable to update pin=" + moved.pin);
+  ann.settle();
+  ann.fillDisk(false);
+  gets(ann, "it's me");
+}
+
 TEST_F(Accounts, WhoBecameAContactBeforeHisNumberWasKnownIsOneContact) {
   ann.setUp({bob, cat});
   for (Phone* phone : {&bob, &cat}) phone->setUp();

@@ -26,6 +26,16 @@ std::optional<User> findByPinAlone(MasterDb& db, const Pin& pin) try {
   return std::nullopt;
 }
 
+// What somebody has vouched for belongs to the device, too.
+void takeSigningKey(const Conversation& chat, const User& user, const User& former) try {
+  if (chat.has(Conversation::Protected) && user.pin == former.pin) {
+    chat.passSigningKey(former, user);
+  }
+} catch (const yul::crypto::crypto_error& error) {
+  YUL_LOG(3) << "kmx::data::moveAccount: " << user << " can't be read in " << chat << ": "
+             << error.what();
+}
+
 // What the former has said stays under his name, but what he was told has yet to reach the user.
 void takePlaces(MasterDb& db, User& user, const User& former) {
   std::vector<std::int64_t> chats;
@@ -48,6 +58,7 @@ void takePlaces(MasterDb& db, User& user, const User& former) {
                                  " where ParticipantId = @from")}) {
       Query(db, change).bind("@to", to).bind("@from", from).run();
     }
+    takeSigningKey(chat, user, former);
     if (!chat.isHidden()) user.collateral().changedChats.push_back(std::move(chat));
   }
 }
@@ -135,6 +146,7 @@ User moveAccount(MasterDb& db, std::int64_t registrationId, const Pin& pin) {
     std::swap(user, *former);
     user.assignRegId(db, registrationId);
     leaveDevice(db, user, *former);
+    user.collateral().hasKeysOfDevice = true;  // or none: the chats that he takes over had others
   } else {
     user.assignPin(db, pin);
     if (former && former->protectionEnabled) takeKeys(db, user, *former);

@@ -17,6 +17,7 @@ struct WaitingPacket {
   std::string contentType;
   std::uint32_t timestamp = 0;  // seconds
   std::string data;
+  bool isOld = false;  // from an earlier run
 };
 
 }  // namespace kmx::data

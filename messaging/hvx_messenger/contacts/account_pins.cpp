@@ -11,6 +11,7 @@
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/account/device_switch.h"
 #include "protocol/account/platform_control.h"
+#include "runtime/db/errors.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/json/reader.h"
@@ -98,7 +99,10 @@ void AccountPins::prv_add(data::WaitingPacket packet) {
 void AccountPins::resume() {
   std::vector<data::WaitingPacket> packets;
   data::WaitingPacket::loadAll(core_.db, packets);
-  for (auto& packet : packets) prv_add(std::move(packet));
+  for (auto& packet : packets) {
+    packet.isOld = true;
+    prv_add(std::move(packet));
+  }
   for (const auto& entry : questions_) prv_awaitAnswer(entry.first);  // there is no token yet
 }
 
@@ -162,25 +166,29 @@ void AccountPins::prv_onAnswer(std::int64_t registrationId, const Pin& asker,
   const bool isOpen = question != questions_.end();
   if (isOpen) question->second.isUnderWay = false;
   if (!pins) return;  // the timer sees to it
+  const auto errors = yul::db::diskFullErrors();
   for (const auto& [id, pin] : accountsIn(owner_, *pins)) {
     const bool isWanted = pin == asker || (isOpen && question->second.isAskedBy(pin));
     if (id == registrationId && isWanted) prv_move(id, pin);
   }
-  if (isOpen) prv_handle(registrationId);
+  if (isOpen && yul::db::diskFullErrors() == errors) prv_handle(registrationId);
 }
 
-// What a kill interrupts comes again after the next start, as from the relay.
+// What a kill interrupts, or a full disk, comes again after the next start, but only once: it may
+// have been what ended the process.
 void AccountPins::prv_handle(std::int64_t registrationId) {
   const auto question = questions_.extract(registrationId);
   if (question.mapped().timer) question.mapped().timer->cancel();
   const bool wasHandling = std::exchange(isHandling_, true);
   for (const auto& packet : question.mapped().packets) {
+    if (packet.isOld && !packet.remove(core_.db)) continue;
+    const auto errors = yul::db::diskFullErrors();
     const yul::hvx::MessageIn message{{packet.from.text(), {}}, 0, packet.data, packet.timestamp};
     yul::guarded(owner_, [&] {
       packet.contentType == yul::hvx::content_type::cmime ? core_.cmime.receive(message)
                                                           : owner_.receiveRelayMessage(message);
     });
-    packet.remove(core_.db);
+    if (!packet.isOld && yul::db::diskFullErrors() == errors) packet.remove(core_.db);
   }
   isHandling_ = wasHandling;
 }

@@ -81,6 +81,23 @@ TEST_F(ProtectedChat, OutlastsTheNewsOfWhoseDeviceItIsWith) {
   expectNowhere("swordfish", {ann, bob});
 }
 
+TEST_F(ProtectedChat, EndsWhenAContactOnAnotherDeviceTakesItOver) {
+  const auto chat = startWithKeys();
+  restartWith(ann,
+              "delete from Contacts; insert into Users (Pin) values ('2e000005');"
+              "insert into Contacts (UserId, CategoryId) values (2, 1)");
+  ann.forget();
+  server.findAccount(bob.registrationId)->pin = "2e000005";
+  server.use<server::Messaging>()->send(ann.pin, wireText(1, "it's me", {}),
+                                        {"2e000005", bob.registrationId}, manualClient);
+  EXPECT_EQ(chatOf(gets(ann, "it's me")), chat);
+  ann.seesIn("conversation", R"({"conversationUri":"$","isProtected":false})", chat);
+  ann.settle();
+  constexpr auto stillProtected =
+      R"({"listChange":{"type":"conversation","elements":[{"isProtected":true}]}})";
+  EXPECT_TRUE(ann.shown(stillProtected).empty());
+}
+
 TEST_F(ProtectedChat, TimedAndPrivateTextsAreProtectedToo) {
   const auto chat = startWithKeys();
   ann.say(R"({"textMessage":{"to":["$"],"text":"timed swordfish","ephemeral":{"viewTime":5}}})",
@@ -114,6 +131,26 @@ TEST_F(ProtectedChat, AConferenceGetsItsKeysByItself) {
   write(cat, cats, "three swordfish");
   gets(bob, "three swordfish");
   expectNowhere("swordfish", {ann, bob, cat});
+}
+
+TEST_F(ProtectedChat, AMemberWhoTurnsOutToBeAContactStaysInAConference) {
+  startProtected(*this, {ann, bob, cat}, automaticClient);
+  const auto conference = startProtectedConference();
+  write(ann, conference, "one swordfish");
+  const auto bobs = chatOf(gets(bob, "one swordfish")), cats = chatOf(gets(cat, "one swordfish"));
+  restartWith(
+      bob,
+      "delete from Contacts where UserId = (select UserId from Users where Pin = '2c000003');"
+      "update Users set RegIdIdent = null where Pin = '2c000003';"
+      "insert into Users (RegIdIdent, Pin) values (1003, '2e000005');"
+      "insert into Contacts (UserId, CategoryId) select max(UserId), 1 from Users");
+  write(cat, cats, "two swordfish");
+  gets(bob, "two swordfish");
+  write(bob, bobs, "three swordfish");
+  gets(cat, "three swordfish");
+  EXPECT_THAT(bob.sql("select RegIdIdent || ' ' || State from Participants join Users using"
+                      " (UserId) where Pin = '2c000003'"),
+              testing::ElementsAre("1003 0"));  // active
 }
 
 // Ann vouches for Bob and Cat. What Dan says of them, and of her, counts in his own conference.

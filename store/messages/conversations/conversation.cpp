@@ -486,6 +486,11 @@ std::string Conversation::signingKeyName(const User& member) const {
   return !member.protectionEnabled && findKey(*db_, here) ? here : member.signingKeyName();
 }
 
+void Conversation::passSigningKey(const User& from, const User& to) const {
+  const auto key = findKey(*db_, signingKeyName(from));
+  if (key) db_->keyStore().store(prv_memberKeyName(to.id), *key);
+}
+
 void Conversation::storeSigningKey(const User& member, const std::string& key) const {
   if (member.protectionEnabled || member.id == 0) return;
   auto& keys = db_->keyStore();

@@ -170,6 +170,7 @@ class Conversation {
   bool isHidden() const { return uri.empty(); }
   std::string keyName() const;  // in the key store
   std::string signingKeyName(const User& member) const;
+  void passSigningKey(const User& from, const User& to) const;  // throws crypto_error
   void toJson(JsonWriter& element) const;
 
   std::int64_t id = 0;

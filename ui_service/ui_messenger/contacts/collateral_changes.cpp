@@ -52,7 +52,14 @@ void RecentUpdates::sendCollateralChanges(const data::CollateralChanges& changes
   if (!changes.platform.empty()) core_.sdk.platformChanged(changes.platform);
 
   for (const auto& user : changes.affectedUsers) core_.users.emitUser(user);
-  for (const auto& chat : changes.changedChats) core_.conversations.publisher->publishChanges(chat);
+  for (const auto& chat : changes.changedChats) {
+    data::succeeds([&] {  // protection may have ended since
+      auto stored = data::Conversation::loadById(core_.db, chat.id);
+      stored.added = chat.added;
+      stored.changed = chat.changed;
+      core_.conversations.publisher->publishChanges(stored);
+    });
+  }
   core_.users.publishRemoved(changes.removedUsers);
   for (const auto& pin : changes.pinsAffected) {
     core_.transfers.records->cancelAndRemoveUnreferenced(
