@@ -85,6 +85,7 @@ std::chrono::seconds patience() {
 Server::Server(const std::filesystem::path& directory) : directory_(directory) {
   const std::lock_guard lock(mutex_);
   http_ = std::make_unique<HttpServer>([this](const auto& request) { return prv_serve(request); });
+  url_ = http_->url("");
   services_ = makeServices(*this);
   startRelay();
 }
@@ -122,7 +123,7 @@ void Server::configure(const std::filesystem::path& home, const Account& account
         {{"corvina.brisenUrl", url("/brisen")}, {"corvina.verifyPeer", "false"}});
 }
 
-std::string Server::url(const std::string& path) const { return http_->url(path); }
+std::string Server::url(const std::string& path) const { return url_ + path; }
 
 // Few need it, and its key takes a moment to make.
 std::string Server::secureUrl(const std::string& path) {

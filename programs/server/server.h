@@ -139,6 +139,7 @@ class Server {
   std::vector<Packet> packets_;
   std::map<std::string, std::set<std::uint32_t>> unsettled_;  // ids of messages, by PIN
   std::uint32_t lastPushId_ = 0;
+  std::string url_;  // requests may be under way when http_ goes
   std::unique_ptr<HttpServer> http_, https_;
   std::vector<std::unique_ptr<Service>> services_;
   std::unique_ptr<platform::relay::Relay> relay_;
