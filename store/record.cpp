@@ -10,6 +10,7 @@ namespace kmx::data {
 std::int64_t nowInMilliseconds() { return yul::io::WallClock::now().count(); }
 
 std::int64_t now() { return nowInMilliseconds() / 1000; }
+std::int64_t certainNow() { return yul::io::WallClock::certain().count() / 1000; }
 
 std::string randomText(const yul::crypto::KpCrypto& crypto, std::size_t length) {
   constexpr std::string_view alphabet =

@@ -75,6 +75,7 @@ struct RemovedUser : UserUri {
 // Since the epoch, in seconds.
 std::int64_t now();
 std::int64_t nowInMilliseconds();
+std::int64_t certainNow();  // in seconds, for what is thrown away by its age
 
 // Letters and digits that nobody can guess.
 std::string randomText(const yul::crypto::KpCrypto& crypto, std::size_t length);

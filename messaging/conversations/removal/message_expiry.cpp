@@ -73,8 +73,8 @@ void MessageExpiry::prv_onTimer(std::int64_t messageId, std::int64_t time) {
     }
   });
   isDone = isDone || data::succeeds([&] {
-             const auto now = yul::io::WallClock::certain().count() / 1000;
-             data::TextMessage::setExpiryTimestamp(core_.db, messageId, now + postponement);
+             data::TextMessage::setExpiryTimestamp(core_.db, messageId,
+                                                   data::certainNow() + postponement);
            });
   prv_schedule(isDone ? 0ms : pauseAfterError);
 }

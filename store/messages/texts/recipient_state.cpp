@@ -62,10 +62,6 @@ void RecipientState::prv_read(Query& row) {
   user = UserUri(userId);
 }
 
-void RecipientState::prv_load(Query& rows, std::vector<RecipientState>& states) {
-  while (rows.next()) states.emplace_back(RecipientState()).prv_read(rows);
-}
-
 bool RecipientState::loadAll(MasterDb& db, const ConversationUri& uri, std::uint64_t ordinal,
                              std::vector<RecipientState>& states) {
   const auto text = ": Failed to load all recipient states for Conversation URI=" + uri.text() +
@@ -75,17 +71,8 @@ bool RecipientState::loadAll(MasterDb& db, const ConversationUri& uri, std::uint
                        " where RS.TextMessageId = (select TM.TextMessageId from TextMessages TM"
                        " join Conversations C on C.ConversationId = TM.ConversationId"
                        " where C.UriId = @uriId and TM.Ordinal = @ordinal)");
-    prv_load(rows.bind("@uriId", uri.value()).bind("@ordinal", ordinal), states);
-  });
-}
-
-bool RecipientState::loadAll(MasterDb& db, std::int64_t messageId,
-                             std::vector<RecipientState>& states) {
-  const auto text =
-      ": Failed to load all recipient states for TextMessage id=" + std::to_string(messageId);
-  return succeeds(className, text + ": ", [&] {
-    Query rows(db, baseSelect + " where RS.TextMessageId = @messageId");
-    prv_load(rows.bind("@messageId", messageId), states);
+    rows.bind("@uriId", uri.value()).bind("@ordinal", ordinal);
+    while (rows.next()) states.emplace_back(RecipientState()).prv_read(rows);
   });
 }
 

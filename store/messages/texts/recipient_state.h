@@ -9,10 +9,9 @@ struct RecipientState {
   using State = TextMessage::State;
 
   RecipientState(MasterDb& db, std::int64_t messageId, std::int64_t userId);
-  // These append.
+  // Appends.
   static bool loadAll(MasterDb& db, const ConversationUri& uri, std::uint64_t ordinal,
                       std::vector<RecipientState>& states);
-  static bool loadAll(MasterDb& db, std::int64_t messageId, std::vector<RecipientState>& states);
   // A PIN is a user's own or that of the channel he owns.
   static bool existsForPin(MasterDb& db, const Pin& pin, std::int64_t messageId);
 
@@ -56,7 +55,6 @@ struct RecipientState {
  private:
   RecipientState() = default;
   void prv_read(db::Query& row);
-  static void prv_load(db::Query& rows, std::vector<RecipientState>& states);
   static void prv_transition(MasterDb& db, db::Query& rows, State::type state);
   static void prv_markRead(MasterDb& db, stats::Stats& stats, db::Query& rows,
                            std::vector<TextMessage::StateUpdate>& updates);

@@ -1,6 +1,5 @@
 // How messages come into being.
 
-#include "runtime/io/clock.h"
 #include "runtime/log/log.h"
 #include "runtime/text/utf.h"
 #include "store/messages/conversations/conversation.h"
@@ -65,7 +64,7 @@ Rule ruleOf(Type::type type, bool inbound) {
 
 // The clock by which the user's own texts are dated may be ahead by years.
 std::int64_t expiryOf(const TextMessage::NewFields& fields, std::int64_t timestamp) {
-  timestamp = std::min<std::int64_t>(timestamp, yul::io::WallClock::certain().count() / 1000);
+  timestamp = std::min(timestamp, certainNow());
   return timestamp < latestTime - *fields.ttl ? timestamp + *fields.ttl : latestTime;
 }
 

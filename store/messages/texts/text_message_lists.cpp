@@ -3,7 +3,6 @@
 #include <sstream>
 
 #include "runtime/db/sqlite3.h"
-#include "runtime/io/clock.h"
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "store/messages/texts/text_message.h"
@@ -196,7 +195,7 @@ bool TextMessage::isPictureTransferReferenced(MasterDb& db, std::int64_t id) {
 }
 
 std::optional<TextMessage::Expiry> TextMessage::nextExpiring(MasterDb& db) {
-  const std::int64_t now = yul::io::WallClock::certain().count() / 1000;
+  const std::int64_t now = certainNow();
   // What was dated far ahead, before the clock was put right, lives from now on.
   succeeds([&] {
     Query(db,
