@@ -493,8 +493,9 @@ TEST_F(ChannelTrouble, APictureThatDoesntComeWholeIsShownFromItsUrlUntilItDoes) 
 }
 
 TEST_F(ChannelTrouble, AServiceThatStaysSilentIsGivenUp) {
-  ann.options.settings.core["channels.responseTimeout"] = "2";
   begin({ann});
+  ann.options.settings.core["channels.responseTimeout"] = "2";
+  ann.restart();
   server.hold("PUT */subscriptions/*");
   for (int i = 0; i < 2; ++i) {  // the first doesn't stand in the way of the second
     subscribe(ann, news);

@@ -109,7 +109,7 @@ TEST_F(RateLimiterTest, TriesLessAndLessOften) {
   EXPECT_EQ(limiter->send(message(1), note(), false), SendResult::QueueFull);
   EXPECT_EQ(limiter->send(message(1), note()), SendResult::Queued);
   EXPECT_EQ(limiter->send(message(2), note()), SendResult::Queued);
-  attempts = {Clock::now()};
+  attempts = {attempts.back()};
   runUntil([&] { return attempts.size() == 5; });
   const std::chrono::milliseconds delays[] = {9ms, 20ms, 30ms, 30ms};
   for (int i = 0; i < 4; ++i) EXPECT_GE(attempts[i + 1] - attempts[i], delays[i]) << i;

@@ -291,29 +291,37 @@ TEST_F(Http, SendsManyRequestsAtOnce) {
 }
 
 TEST_F(Http, TellsNothingToACancelledRequest) {
-  const HttpServer server([](const auto& request) {
-    return request.target == "/" ? Reply{}
-                                 : Reply{.raw = "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nabc",
-                                         .then = Then::Hang};
+  auto server = std::make_unique<HttpServer>([](const auto&) {
+    return Reply{.raw = "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nabc", .then = Then::Hang};
   });
   testing_support::CapturedLog log;
   int calls = 0, reports = 0;
   std::unique_ptr<FunctionRequest> request;
   request = std::make_unique<FunctionRequest>(
-      *multi, [&](Response&) { ++calls; }, server.url("/hangs"),
-      RequestOptions{.timeout = 300, .progress = [&](const ProgressInfo& now) {
-                       if (now.downloadNow) {
-                         ++reports;
-                         request.reset();
-                       }
-                       return true;
-                     }});
-  loop.run(500ms);
+      *multi, [&](Response&) { ++calls; }, server->url("/hangs"),
+      RequestOptions{.progress = [&](const ProgressInfo& now) {
+        if (now.downloadNow) {
+          ++reports;
+          request.reset();
+        }
+        return true;
+      }});
+  const auto isIgnored = [&] {
+    return log.text().find("but Request is gone; ignored") != std::string::npos;
+  };
+  loop.schedulePeriodic(
+      [&] {
+        if (!request) server.reset();  // which ends the transfer
+        if (isIgnored()) loop.stop();
+      },
+      "end", 1ms, false);
+  loop.run(20s);
   EXPECT_FALSE(request);
   EXPECT_EQ(calls, 0);
   EXPECT_EQ(reports, 1);
-  EXPECT_THAT(log.text(), HasSubstr("but Request is gone; ignored"));
-  EXPECT_EQ(fetch(server.url("/")).status, 200u);
+  EXPECT_TRUE(isIgnored());
+  const HttpServer next(echo);
+  EXPECT_EQ(fetch(next.url("/")).status, 200u);
 }
 
 TEST_F(Http, LetsACallbackDoAnything) {

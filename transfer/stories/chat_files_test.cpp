@@ -237,10 +237,11 @@ TEST_F(Files, TheReceiverIsKilled) {
 }
 
 TEST_F(Files, TheSenderIsKilled) {
-  bob.options.settings.core["fileTransfer.progressingTimeout"] = "4";
+  bob.sleep({});
   begin();
   const auto [sent, received] = stuckHalfWay();
   ann.kill();
+  bob.sleep(std::chrono::days(1)), bob.settle();
   fails(bob, received, "Timeout");
   ann.start();
   EXPECT_TRUE(ann.list("fileTransfer").at(0).matches(R"({"abortReason":"GeneralFailure"})"));
