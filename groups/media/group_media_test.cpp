@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
 
+#include <cstring>
+
 #include "groups/common/text.h"
 #include "groups/media/pictures/gallery.h"
+#include "groups/media/pictures/incoming_pictures.h"
 #include "groups/media/pictures/picture_files.h"
 #include "groups/media/transfers/persisted_picture_transfer_manager.h"
 #include "groups/media/transfers/picture_transfer_manager.h"
@@ -124,6 +127,25 @@ TEST(GroupMedia, NoKeyOfAMemberNamesAFile) {
       written.push_back(entry.path().lexically_relative(photos));
   }
   EXPECT_THAT(written, testing::UnorderedElementsAre("1/7.jpg", "1/7-thumb.jpg"));
+}
+
+// A few bytes, of which a picture of any size can be made.
+TEST(GroupMedia, NoFileOfAMemberTakesAllMemory) {
+  Circle circle(false);
+  auto& pictures = circle.bob->pictures;
+  std::uint64_t time = 7;
+  for (const std::uint32_t width : {2000, 5000}) {
+    const std::string key = std::to_string(++time);
+    send(circle, tables::pictures, {key, "no thumbnail"});
+    send(circle, tables::pictureCaptions, {key, "caption"});
+    std::string file = makeBmp(samplePixels(8, 8), {.bits = 8, .hasRuns = true});
+    for (const std::size_t field : {18, 22}) std::memcpy(&file[field], &width, sizeof width);
+    const auto paths = pictures.files->getPicturePaths({Circle::groupId, time});
+    ASSERT_TRUE(circle.bob->transfers.preparePictureDirectory(Circle::groupId));
+    ASSERT_TRUE(yul::string::writeFile(paths.picture, file, 0600));
+    pictures.incoming->downloadSucceeded({Circle::groupId, time});
+    EXPECT_EQ(std::filesystem::exists(paths.thumbnail), width == 2000);
+  }
 }
 
 TEST(GroupMedia, WhatIsNoAppointmentIsNotKept) {

@@ -162,9 +162,9 @@ void IncomingPictures::downloadSucceeded(PictureId id) {
     YUL_LOG(2) << logName << here << "unable to find picture record";
     return;
   }
-  const auto [full, thumbnail] = owner_.files->getPicturePaths(id);
-  if (!utils::file::exists(thumbnail) &&
-      owner_.files->createThumbnailPicture(full, {}, thumbnail) != data::PictureStatus::Succeeded) {
+  const auto paths = owner_.files->getPicturePaths(id);
+  if (!utils::file::exists(paths.thumbnail) &&
+      owner_.files->createThumbnailOfMember(paths) != data::PictureStatus::Succeeded) {
     YUL_LOG(2) << logName << here << "could not make thumbnail picture";
   }
   if (ResendEntry* waiting = prv_findResendEntry({id, false})) {

@@ -54,8 +54,8 @@ PictureFiles::Paths PictureFiles::getPicturePaths(data::PictureId id) const {
 }
 
 PictureStatus PictureFiles::prv_makeThumbnail(const Path& source, const Path& destination,
-                                              const char* caller) try {
-  core_.imageHelper.makeThumbnailPicture(source, destination);
+                                              const char* caller, bool isFromMember) try {
+  core_.imageHelper.makeThumbnailPicture(source, destination, isFromMember);
   return PictureStatus::Succeeded;
 } catch (const corvina::img_error& error) {
   YUL_LOG(2) << logName << caller << error.what();
@@ -72,6 +72,10 @@ PictureStatus PictureFiles::createThumbnailPicture(const Path& source,
     return PictureStatus::Succeeded;
   }
   return prv_makeThumbnail(source, destination, here);
+}
+
+PictureStatus PictureFiles::createThumbnailOfMember(const Paths& paths) {
+  return prv_makeThumbnail(paths.picture, paths.thumbnail, "::createThumbnailOfMember: ", true);
 }
 
 void PictureFiles::makeTemporaryThumbnailPicture(const Path& source, const Path& directory) {

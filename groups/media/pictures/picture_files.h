@@ -28,6 +28,8 @@ class PictureFiles : public yul::Concern<PictureManager> {
   data::PictureStatus createThumbnailPicture(const Path& source,
                                              const std::optional<Path>& smallerCopy,
                                              const Path& destination);
+  // For one that came without.
+  data::PictureStatus createThumbnailOfMember(const Paths& paths);
   // Makes such a copy in that folder, and tells the user interface.
   void makeTemporaryThumbnailPicture(const Path& source, const Path& directory);
 
@@ -54,7 +56,7 @@ class PictureFiles : public yul::Concern<PictureManager> {
 
  private:
   data::PictureStatus prv_makeThumbnail(const Path& source, const Path& destination,
-                                        const char* caller);
+                                        const char* caller, bool isFromMember = false);
   bool prv_write(const Path& file, const std::string& bytes, const char* failure);
 };
 

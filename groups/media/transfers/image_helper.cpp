@@ -53,17 +53,21 @@ void ImageHelper::makeCorvinaPicture(const path& source, const path& destination
   prv_resize(source, destination, {1280, 1280, options.maxCorvinaSize, {80, 65, 50, 35, 10, 5}});
 }
 
-void ImageHelper::makeThumbnailPicture(const path& source, const path& destination) const {
+// A few bytes can hold a picture that takes all memory; the user's own are no such trap. What
+// members' programs send has a tenth of these pixels.
+void ImageHelper::makeThumbnailPicture(const path& source, const path& destination,
+                                       bool isFromMember) const {
   YUL_LOG(5) << logName << "::makeThumbnailPicture";
-  prv_resize(source, destination, {640, 640, options.maxThumbnailSize, {80, 60, 40, 20, 10, 5}});
+  kmx::img::PictureRules rules{640, 640, options.maxThumbnailSize, {80, 60, 40, 20, 10, 5}};
+  if (isFromMember) rules.maxSourcePixels = 1 << 24;
+  prv_resize(source, destination, rules);
 }
 
-// A few bytes can hold a picture that takes all memory; the user's own are no such trap.
 void ImageHelper::makeAvatarPicture(const path& source, const path& destination,
                                     bool isFromMember) const {
   YUL_LOG(5) << logName << "::makeAvatarPicture";
   kmx::img::PictureRules rules{341, 341, options.maxAvatarSize, {80, 65, 50, 35, 10, 5}};
-  if (isFromMember) rules.maxSourcePixels = 1 << 20;  // programs send a tenth of that
+  if (isFromMember) rules.maxSourcePixels = 1 << 20;
   prv_resize(source, destination, rules);
 }
 

@@ -54,7 +54,8 @@ class ImageHelper {
   void makeCorvinaPicture(const std::filesystem::path& source,
                           const std::filesystem::path& destination) const;
   void makeThumbnailPicture(const std::filesystem::path& source,
-                            const std::filesystem::path& destination) const;
+                            const std::filesystem::path& destination,
+                            bool isFromMember = false) const;
   void makeAvatarPicture(const std::filesystem::path& source,
                          const std::filesystem::path& destination, bool isFromMember = false) const;
 

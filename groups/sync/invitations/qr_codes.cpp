@@ -36,9 +36,10 @@ namespace {
 using Status = data::GroupQRCodeScanned::Status;
 
 constexpr auto scanning = operation("::handleGroupQRCodeScanned: ");
+constexpr std::size_t longestCode = 4296;  // no QR code has room for more; reading takes its square
 
 std::optional<std::string> decode(std::string_view text) {
-  if (text.starts_with(cmime::marker)) {
+  if (text.starts_with(cmime::marker) && text.size() <= longestCode) {
     if (auto bytes = utils::base45Decode(text.substr(cmime::marker.size()))) return bytes;
     YUL_LOG(3) << scanning << "base45 qrCode is invalid";
   } else if (text.starts_with(cmime::linkPath)) {
