@@ -142,11 +142,11 @@ class HttpServer::Implementation {
     }
     base_ = (tls_ ? "https://127.0.0.1:" : "http://127.0.0.1:") +
             std::to_string(ntohs(address.sin_port));
-    // A client that goes away must not end the process.
-    sigset_t pipe, before;
-    sigemptyset(&pipe);
-    sigaddset(&pipe, SIGPIPE);
-    pthread_sigmask(SIG_BLOCK, &pipe, &before);
+    // A client that goes away must not end the process, nor a fuzzer's alarm what waits here.
+    sigset_t others, before;
+    sigemptyset(&others);
+    for (const int signal : {SIGPIPE, SIGALRM}) sigaddset(&others, signal);
+    pthread_sigmask(SIG_BLOCK, &others, &before);
     acceptor_ = std::thread([this] { accept(); });
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
   }
