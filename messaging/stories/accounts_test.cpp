@@ -103,6 +103,23 @@ TEST_F(Accounts, WhatWaitsOutlastsASilentServiceForMinutesButNotForEver) {
   });
 }
 
+TEST_F(Accounts, WhatWaitsOutlastsHoursWithoutAConnection) {
+  ann.sleep(0s);
+  startAsContacts({ann, bob});
+  const server::Account moved{"2e000005", bob.registrationId};
+  server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = moved.pin;
+  server.script(lookUp, {.status = 503}, server::Server::always);
+  send(wireText(1, "it's me", {}), moved);
+  ann.awaitLog("is on " + moved.pin);
+  server.stopRelay();
+  ann.awaitLog("Status: state=Disconnected");
+  for (int i = 0; i < 30; ++i) ann.sleep(1min), ann.settle();
+  server.behave();
+  server.startRelay();
+  ann.sleep(1min);
+  gets(ann, "it's me");
+}
+
 TEST_F(Accounts, WhatWaitsOutlastsAKill) {
   startAsContacts({ann, bob});
   const server::Account moved{"2e000005", bob.registrationId};
@@ -114,7 +131,16 @@ TEST_F(Accounts, WhatWaitsOutlastsAKill) {
   for (int i = 0; i < 2; ++i) ann.kill(), ann.start();
   EXPECT_THAT(contents(ann), ElementsAre());
   server.behave();
-  ann.restart();
+  const auto leaveRoomForTexts =
+      [&](const char* newestId) {  // with the last one SQLite says "full"
+        restartWith(ann,
+                    "delete from sqlite_sequence where name = 'TextMessages';"
+                    "insert into sqlite_sequence values ('TextMessages', " +
+                        std::string(newestId) + ')');
+      };
+  leaveRoomForTexts("9223372036854775807");
+  ann.awaitLog("Refusing delivery of YUL_IM", words.size());
+  leaveRoomForTexts("0");
   gets(ann, words.back());
   EXPECT_EQ(contents(ann), words);
   EXPECT_EQ(ann.sql("select * from WaitingPackets"), Texts{});
@@ -144,9 +170,12 @@ TEST_F(Accounts, WhoBecameAContactBeforeHisNumberWasKnownIsOneContact) {
       "'2c%';"
       "delete from Contacts where UserId = (select UserId from Users where Pin like '2c%');"
       "insert into Users (Pin, DisplayName) values ('2e000005', 'Bob'), ('2f000006', 'Cat');"
-      "insert into Contacts (UserId, CategoryId, EncryptedEncryptionKey)"
-      " select UserId, 1, x'6e6577' from Users where RegIdIdent is null and UserId != 0");
+      "insert into Contacts (UserId, CategoryId, EncryptedEncryptionKey, KeyExchangeRequestId)"
+      " select UserId, 1, x'6e6577', 7 from Users where RegIdIdent is null and UserId != 0");
   start({ann});
+  ann.say(R"({"addUserBlockedItem":{"regId":1003,"pin":"$","types":["IncomingMessage"]}})",
+          cat.pin);
+  server.awaitCall("POST */outercircle");
   for (auto& [pin, id] :
        {std::pair("2e000005", bob.registrationId), {"2f000006", cat.registrationId}}) {
     server.findAccount(id)->pin = pin;
@@ -154,22 +183,30 @@ TEST_F(Accounts, WhoBecameAContactBeforeHisNumberWasKnownIsOneContact) {
     gets(ann, pin);
   }
   EXPECT_THAT(known(ann), ElementsAre("Somebody 1002 2e000005", "Somebody 1003 2f000006"));
-  EXPECT_THAT(ann.sql("select distinct EncryptedEncryptionKey from Contacts"), ElementsAre("new"));
+  server.awaitCall("DELETE */outercircle");
+  EXPECT_THAT(ann.sql("select distinct EncryptedEncryptionKey, KeyExchangeRequestId from Contacts"),
+              ElementsAre("new|7"));
 }
 
 TEST_F(Accounts, WhoWasKnownByANewPinAloneIsReachedWhereverHeWas) {
   startAsContacts({ann, bob, cat, dan});
+  for (Phone* phone : {&bob, &dan}) phone->stop();  // they know of no conference
   const server::Account newBob{"2e000005", bob.registrationId}, newCat{"2f000006", 1003};
-  const auto named = newBob.pin + ":Bob," + newCat.pin + ":Cat,";
+  const auto named = bob.pin + ":Bob," + newBob.pin + ":Bob," + newCat.pin + ":Cat,";
   inject(ann, ConfInvite("K", named, {}, "Dan", {}, {}, {}, {}, {}, nullptr), dan);
   const auto conference = chatOf(ann.seesIn("message", R"({"type":"ConfWeJoined"})"));
   const auto withBob = startChat(ann, newBob), withCat = startChat(ann, newCat);
+  write(ann, conference, "to all");
 
   server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = newBob.pin;
   send(wireText(1, "it's me", {}), newBob);
   isListed({newCat.pin, newCat.registrationId, "Cat"});
   ann.seesIn("user", R"({"pin":"$","regId":"$"})", newBob.pin, newBob.registrationId);
   ann.seesIn("user", R"({"pin":"$","regId":"$"})", newCat.pin, newCat.registrationId);
+
+  EXPECT_THAT(ann.sql("select Pin from RecipientStates join Participants using (ParticipantId)"
+                      " join Users using (UserId)"),
+              UnorderedElementsAre(dan.pin, newBob.pin, newCat.pin));
 
   const auto reachedIn = [&](const std::string& chat) {
     server.forget();

@@ -36,7 +36,8 @@ void takeSigningKey(const Conversation& chat, const User& user, const User& form
              << error.what();
 }
 
-// What the former has said stays under his name, but what he was told has yet to reach the user.
+// What the former has said stays under his name, but what he was told has yet to reach the user. If
+// both were told, that counts which went to the device.
 void takePlaces(MasterDb& db, User& user, const User& former) {
   std::vector<std::int64_t> chats;
   {
@@ -53,11 +54,15 @@ void takePlaces(MasterDb& db, User& user, const User& former) {
     chat.addParticipant(former, left);
     const auto from = Participant::loadByConversationAndUser(db, chat, former).id,
                to = Participant::loadByConversationAndUser(db, chat, user).id;
-    for (const Sql change : {Sql("update Conversations set OwnerId = @to where OwnerId = @from"),
-                             Sql("update or ignore RecipientStates set ParticipantId = @to"
-                                 " where ParticipantId = @from")}) {
+    for (const Sql change :
+         {Sql("update Conversations set OwnerId = @to where OwnerId = @from"),
+          user.pin == former.pin ? Sql("update or replace RecipientStates set ParticipantId = @to"
+                                       " where ParticipantId = @from")
+                                 : Sql("update or ignore RecipientStates set ParticipantId = @to"
+                                       " where ParticipantId = @from")}) {
       Query(db, change).bind("@to", to).bind("@from", from).run();
     }
+    Query(db, "delete from RecipientStates where ParticipantId = @from").bind("@from", from).run();
     takeSigningKey(chat, user, former);
     if (!chat.isHidden()) user.collateral().changedChats.push_back(std::move(chat));
   }
@@ -118,7 +123,7 @@ void leaveDevice(MasterDb& db, User& user, const User& former) {
   }
 }
 
-// Keeps the keys of the later acquaintance.
+// Keeps the keys of the later acquaintance, and the exchange of new ones that is under way.
 void joinContacts(MasterDb& db, User& user, const User& former) {
   auto contact = Contact::byId(db, *former.contactId);
   if (!contact.encryptedEncryptionKey.empty()) {
@@ -126,6 +131,11 @@ void joinContacts(MasterDb& db, User& user, const User& former) {
   }
   if (!contact.registrationPassword.empty()) {
     Contact::setRegistrationPassword(db, *user.contactId, contact.registrationPassword);
+  }
+  std::optional<std::uint32_t> requestId;
+  std::optional<std::string> privateKey;
+  if (Contact::loadKeyExchangeRequest(db, contact.id, requestId, privateKey) && requestId) {
+    Contact::setKeyExchangeRequest(db, *user.contactId, *requestId, privateKey.value_or(""));
   }
   auto gone = Contact::remove(db, std::move(contact), {.recordCollateral = true});
   gone.changes |= User::WholeElement;
@@ -144,13 +154,18 @@ User moveAccount(MasterDb& db, std::int64_t registrationId, const Pin& pin) {
   auto former = findByPinAlone(db, pin);
   if (former && former->isContact() && !user.isContact()) {
     std::swap(user, *former);
+    UserBlockedItem::removeBlocks(db, former->uri(), user.collateral().removedBlockedItems);
     user.assignRegId(db, registrationId);
     leaveDevice(db, user, *former);
     user.collateral().hasKeysOfDevice = true;  // or none: the chats that he takes over had others
   } else {
     user.assignPin(db, pin);
     if (former && former->protectionEnabled) takeKeys(db, user, *former);
-    if (former && !user.isContact()) takeBlocks(db, user, *former);
+    if (former && user.isContact()) {
+      UserBlockedItem::removeBlocks(db, former->uri(), user.collateral().removedBlockedItems);
+    } else if (former) {
+      takeBlocks(db, user, *former);
+    }
   }
   if (former) takePlaces(db, user, *former);
   if (former && former->isContact()) joinContacts(db, user, *former);

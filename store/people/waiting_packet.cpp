@@ -13,6 +13,7 @@ constexpr std::string_view className = "kmx::data::WaitingPacket";
 bool WaitingPacket::store(MasterDb& db) {
   return succeeds(className, ": Error storing a packet: ", [&] {
     id = db::Insert(db, "WaitingPackets")
+             .put("WaitingPacketId", id ? std::optional(id) : std::nullopt)
              .put("RegistrationId", registrationId)
              .put("Pin", from)
              .put("ContentType", contentType)

@@ -7,7 +7,7 @@ namespace kmx::data {
 // A packet that counts as delivered, and is handled once it is known whether the account that it
 // names is on its sender's PIN.
 struct WaitingPacket {
-  bool store(MasterDb& db);
+  bool store(MasterDb& db);  // also once more, in its old place
   bool remove(MasterDb& db) const;
   static bool loadAll(MasterDb& db, std::vector<WaitingPacket>& packets);  // oldest first
 

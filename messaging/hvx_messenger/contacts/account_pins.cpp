@@ -8,6 +8,7 @@
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "ports/relay/message.h"
 #include "ports/relay/not_delivered.h"
+#include "ports/relay/transport.h"
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/account/device_switch.h"
 #include "protocol/account/platform_control.h"
@@ -32,9 +33,10 @@ constexpr std::size_t maxQuestions = 32;
 constexpr std::size_t maxPackets = 64, maxBytes = 256 * 1024;  // of one question
 // Ten minutes in all: texts of a contact whom nobody vouches for are lost.
 constexpr unsigned maxAttempts = 15;
+constexpr unsigned firstSteady = 6;  // from here on, the pauses are as long as they get
 
 std::chrono::seconds pauseAfter(unsigned attempt) {
-  return std::chrono::seconds(std::min(1 << std::min(attempt, 6u), 60));
+  return std::chrono::seconds(std::min(1 << std::min(attempt, firstSteady), 60));
 }
 
 std::vector<std::pair<std::int64_t, Pin>> accountsIn(const HvxMessenger& owner,
@@ -136,8 +138,12 @@ void AccountPins::prv_awaitAnswer(std::int64_t registrationId) {
       "Account PIN", pauseAfter(question.attempts++));
 }
 
+// Nobody stays silent whom the phone can't ask.
 void AccountPins::prv_onTimer(std::int64_t registrationId) {
-  const auto& question = questions_.at(registrationId);
+  auto& question = questions_.at(registrationId);
+  if (!core_.transport.isConnected() || !core_.profile.isContactListSetUp()) {
+    question.attempts = std::min(question.attempts, firstSteady);
+  }
   if (question.attempts == maxAttempts || prv_isSettled(question)) {
     return prv_handle(registrationId);
   }
@@ -145,6 +151,7 @@ void AccountPins::prv_onTimer(std::int64_t registrationId) {
 }
 
 bool AccountPins::prv_isSettled(const Question& question) const {
+  if (!core_.profile.isContactListSetUp()) return false;  // then nothing from a peer is taken
   return std::ranges::any_of(question.packets, [this](const data::WaitingPacket& packet) {
     return !prv_isElsewhere(packet.registrationId, packet.from);
   });
@@ -165,7 +172,7 @@ void AccountPins::prv_onAnswer(std::int64_t registrationId, const Pin& asker,
   const auto question = questions_.find(registrationId);
   const bool isOpen = question != questions_.end();
   if (isOpen) question->second.isUnderWay = false;
-  if (!pins) return;  // the timer sees to it
+  if (!pins || !core_.profile.isContactListSetUp()) return;  // the timer sees to it
   const auto errors = yul::db::diskFullErrors();
   for (const auto& [id, pin] : accountsIn(owner_, *pins)) {
     const bool isWanted = pin == asker || (isOpen && question->second.isAskedBy(pin));
@@ -174,13 +181,13 @@ void AccountPins::prv_onAnswer(std::int64_t registrationId, const Pin& asker,
   if (isOpen && yul::db::diskFullErrors() == errors) prv_handle(registrationId);
 }
 
-// What a kill interrupts, or a full disk, comes again after the next start, but only once: it may
-// have been what ended the process.
+// What a kill interrupts, or a full disk, comes again after the next start. What has come again is
+// removed first: it may have been what ended the process.
 void AccountPins::prv_handle(std::int64_t registrationId) {
-  const auto question = questions_.extract(registrationId);
+  auto question = questions_.extract(registrationId);
   if (question.mapped().timer) question.mapped().timer->cancel();
   const bool wasHandling = std::exchange(isHandling_, true);
-  for (const auto& packet : question.mapped().packets) {
+  for (auto& packet : question.mapped().packets) {
     if (packet.isOld && !packet.remove(core_.db)) continue;
     const auto errors = yul::db::diskFullErrors();
     const yul::hvx::MessageIn message{{packet.from.text(), {}}, 0, packet.data, packet.timestamp};
@@ -188,7 +195,9 @@ void AccountPins::prv_handle(std::int64_t registrationId) {
       packet.contentType == yul::hvx::content_type::cmime ? core_.cmime.receive(message)
                                                           : owner_.receiveRelayMessage(message);
     });
-    if (!packet.isOld && yul::db::diskFullErrors() == errors) packet.remove(core_.db);
+    const bool isHandled = yul::db::diskFullErrors() == errors;
+    if (packet.isOld && !isHandled) packet.store(core_.db);  // there is the room that it had
+    if (!packet.isOld && isHandled) packet.remove(core_.db);
   }
   isHandling_ = wasHandling;
 }
@@ -211,7 +220,7 @@ void AccountPins::prv_move(std::int64_t registrationId, const Pin& pin) try {
         user.address(), PlatformNotification::PlatformState::RequestPluginState);
   }
   core_.users.process(user);
-  if (!user.collateral().addedBlockedItems.empty()) core_.users.markBlockUserRequestNeeded();
+  if (!user.collateral().removedBlockedItems.empty()) core_.users.markBlockUserRequestNeeded();
   owner_.contactList->processContactListRequests();
 } catch (const yul::db::db_error& error) {
   YUL_LOG(dynamic_cast<const data::not_found*>(&error) ? 6 : 4)
