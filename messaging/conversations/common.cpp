@@ -27,6 +27,20 @@ std::optional<Participant> findParticipant(db::MasterDb& db, const Conversation&
   return ifFound([&] { return Participant::loadByConversationAndUser(db, conversation, user); });
 }
 
+// Nobody else leaves such a chat, but others may have spoken in it.
+std::vector<Participant> formerEntries(db::MasterDb& db, const Conversation& chat,
+                                       const data::User& peer) {
+  std::vector<Participant> active, entries;
+  if (chat.type() != Conversation::Type::ContactChat ||
+      !Participant::loadAllActive(db, chat.id, active) || active.size() != 1 ||
+      active.front().user.id != peer.id || !Participant::loadByConversation(db, chat.id, entries)) {
+    return {};
+  }
+  std::erase_if(entries,
+                [](const Participant& entry) { return entry.state != Participant::State::Left; });
+  return entries;
+}
+
 std::optional<Conversation> findPrivateChat(db::MasterDb& db) {
   return ifFound([&] { return Conversation::loadPrivateContactChat(db); });
 }

@@ -56,6 +56,9 @@ auto ifFound(Load load) -> std::optional<decltype(load())> {
 std::optional<Participant> findParticipant(db::MasterDb& db, const Conversation& conversation,
                                            const data::User& user);
 
+// As whom the peer of a chat of two was known before it turned out who he is.
+std::vector<Participant> formerEntries(db::MasterDb& db, const Conversation& chat,
+                                       const data::User& peer);
 std::optional<Conversation> findPrivateChat(db::MasterDb& db);
 inline bool isOwn(const Conversation& conversation) {
   return conversation.isOwnedByLocalUser.value_or(false);

@@ -1,5 +1,7 @@
 #include "protocol/account/device_switch.h"
 #include "protocol/account/registration.h"
+#include "protocol/chats/channel_messages.h"
+#include "protocol/chats/chat_messages.h"
 #include "protocol/chats/conference_messages.h"
 #include "protocol/contacts/contact_messages.h"
 #include "protocol/contacts/notifications.h"
@@ -216,6 +218,25 @@ TEST_F(Accounts, WhoWasKnownByANewPinAloneIsReachedWhereverHeWas) {
   EXPECT_THAT(reachedIn(conference), UnorderedElementsAre(dan.pin, newBob.pin, newCat.pin));
   EXPECT_THAT(reachedIn(withBob), ElementsAre(newBob.pin));
   EXPECT_THAT(reachedIn(withCat), ElementsAre(newCat.pin));
+}
+
+TEST_F(Accounts, WhoTurnsOutToBeAContactCanTakeBackWhatHeHasWrittenBefore) {
+  startAsContacts({ann, bob});
+  const server::Account moved{"2e000005", bob.registrationId};
+  const auto chat = startChat(ann, moved), id = externalIdOf(ann, chat);
+  for (const char* text : {"recalled", "shredded"}) {
+    send(wireText(text[0], text, {}), moved);  // the service doesn't know yet
+    gets(ann, text);
+  }
+  server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = moved.pin;
+  send(ChangeInfoBlob(moved.pin, "Bob", {}, {}, {}, {}, {}, {}, nullptr), moved);
+  ann.seesIn("participant", R"({"state":"Left"})");
+  ann.say(R"({"messageStatus":{"conversationUri":"$","id":"2","status":"Read"}})", chat);
+  EXPECT_THAT(awaitSent(ann, Type::ReadReceipt).destinations, ElementsAre(moved.pin));
+  inject(ann, MessageRecallRequest('r', id, {}), moved);
+  EXPECT_THAT(contents(ann), ElementsAre(" ", "shredded"));
+  inject(ann, ConversationStatus(ConversationStatus::Status::Shred, id, {}), moved);
+  EXPECT_THAT(contents(ann), ElementsAre(" ", " ", ""));
 }
 
 TEST_F(Accounts, WhoIsBlockedByHisPinAloneStaysSoUnderHisNumber) {

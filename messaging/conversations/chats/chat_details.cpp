@@ -1,5 +1,8 @@
 #include "messaging/conversations/chats/chat_details.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/removal/message_removal.h"
 #include "messaging/hvx_messenger/contacts/account_pins.h"
@@ -123,6 +126,10 @@ void ChatDetails::receiveConversationStatus(const EnvelopeIn&,
   const auto author =
       Participant::loadByConversationAndUser(core_.db, conversation, knownUser(core_.db, from));
   auto shredded = data::TextMessage::deleteFromParticipant(core_.db, conversation.id, author.id);
+  for (const auto& entry : formerEntries(core_.db, conversation, author.user)) {
+    std::ranges::move(data::TextMessage::deleteFromParticipant(core_.db, conversation.id, entry.id),
+                      std::back_inserter(shredded));
+  }
   for (auto& message : shredded) {
     if (message.hasReference()) owner_.removal->deleteMessageContents(message, false);
   }

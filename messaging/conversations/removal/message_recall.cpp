@@ -159,10 +159,20 @@ void MessageRecall::receiveMessageRecallRequest(const EnvelopeIn&,
                                                 const data::Pin& from) try {
   const bool respond = request.responseRequested.value_or(true);
   const auto sender = knownUser(core_.db, from);
-  auto message = ifFound([&] {
-    return TextMessage::loadInboundByExternalId(core_.db, request.messageId, request.convId,
-                                                sender);
-  });
+  const auto find = [&](const data::User& author) {
+    return ifFound([&] {
+      return TextMessage::loadInboundByExternalId(core_.db, request.messageId, request.convId,
+                                                  author);
+    });
+  };
+  auto message = find(sender);
+  if (!message) {
+    for (const auto& chat : Conversation::loadOneToOneChats(core_.db, sender)) {
+      for (const auto& entry : formerEntries(core_.db, chat, sender)) {
+        if (!message) message = find(entry.user);
+      }
+    }
+  }
   if (!message) {
     YUL_LOG(5) << owner_ << ": No record found for recalled message in any existing conversation"
                << (respond ? "; sending recall failed" : "");

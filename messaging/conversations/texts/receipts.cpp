@@ -158,7 +158,12 @@ void Receipts::prv_sendReceipt(const std::vector<TextMessage>& read) {
     return TextMessage::supportsReadReceipt(candidate.type) && candidate.externalId;
   });
   if (message == read.end()) return;
-  const auto author = Participant::loadById(core_.db, message->participantId);
+  auto author = Participant::loadById(core_.db, message->participantId);
+  std::vector<Participant> party;
+  if (author.state == Participant::State::Left && !message->channelChat &&
+      Participant::loadAllActive(core_.db, message->conversationId, party) && party.size() == 1) {
+    author = std::move(party.front());  // who has turned out to be the same
+  }
   if (author.state != Participant::State::Active) {
     YUL_LOG(5) << owner_ << ": Not sending ReadReceipt for " << *message << ": to " << author
                << " who is not active";
