@@ -224,6 +224,12 @@ TEST_F(Returning, LeavesNoRightsToWhoeverHasThePinLater) {
 }
 
 TEST_F(Returning, GoesOnWhenNobodyConfirmsTheRemoval) {
+  // Whoever had let her in had a clock that was ahead.
+  auto key = bob->keyManager.getMemberKeyRecord(groupId, ann.pin).value();
+  key.timeReceived = key.time;
+  key.time += std::chrono::milliseconds(24h * 365).count();
+  ASSERT_TRUE(bob->keyManager.createMemberKeyRecord(groupId, key));
+  skip(1s);
   TestEngine reinstalled(loop, ann.pin.text(), ann.registrationId);
   joinByHand(reinstalled);
   EXPECT_FALSE(isMember(ann));

@@ -35,6 +35,7 @@ bool Admission::processJoin(const Pin& joiner, const std::string& groupName,
                             const JoinMessage& message) {
   constexpr auto& at = joining;
   YUL_LOG(5) << at << " (STAGE 3a) group=" << owner_.groupLogName(groupName) << " pin=" << joiner;
+  if (!joins_.take(joiner.text())) return at.fail("too many joins from pin=", joiner);
   auto invitation = owner_.sent->getGroupInvitationSent(message.invitationId, joiner, true);
   const bool expired = invitation && invitation->hasExpired(utils::certainNowMs());
   if (invitation) {
@@ -59,7 +60,9 @@ bool Admission::prv_hasJoinedSince(const data::Group& group, const Invitation& i
   if (invitation.isForRestore || invitation.variantId) return false;
   const auto member =
       core_.db.getRecord(group.id(), tables::groupMembers, invitation.invitee.getPin().text());
-  return member && member->time >= invitation.timestamp;
+  // Its own time is by the clock of whoever let him in, which may have been ahead.
+  return member && member->time >= invitation.timestamp &&
+         (!member->timeReceived || member->timeReceived >= invitation.timestamp);
 }
 
 bool Admission::prv_admit(Invitation& invitation, const Pin& joiner, const JoinMessage& message) {

@@ -8,6 +8,7 @@
 #include "groups/forward.h"
 #include "groups/sync/invitations/invitation_manager.h"
 #include "runtime/concern.h"
+#include "runtime/quota.h"
 
 namespace kgx::invite {
 
@@ -41,6 +42,7 @@ class Admission : public yul::Concern<InvitationManager> {
   void prv_sendMemberDisplayInfo(const data::Group& group, const Pin& joiner);
 
   std::map<std::int64_t, std::shared_ptr<yul::io::TimerTask>> kicks_;  // by the invitation's row
+  yul::Quota joins_{100, std::chrono::hours(1)};                       // of each who asks
 };
 
 }  // namespace kgx::invite

@@ -7,6 +7,7 @@
 #include "groups/storage/database_manager.h"
 #include "groups/sync/invitations/invitation_data.h"
 #include "groups/sync/invitations/joining.h"
+#include "groups/sync/invitations/received_invitations.h"
 #include "groups/sync/invitations/sent_invitations.h"
 #include "groups/sync/keys/primitives.h"
 #include "groups/sync/keys/speke_data.h"
@@ -131,6 +132,17 @@ TEST_F(Inviter, LetsNobodyInWhoHasNotProvedThePassword) {
   EXPECT_EQ(stored().numTries, 9u);
 }
 
+TEST_F(Inviter, AnswersNobodyWithoutEnd) {
+  int answers = 0;
+  for (std::uint16_t other = 0; other < 200; ++other) {
+    JoinMessage guess = join;
+    guess.invitationId = other;
+    answers += answerTo(eve, guess).index() != 0;
+  }
+  EXPECT_EQ(answers, 100);
+  EXPECT_NE(answerTo(dan, join).index(), 0u);
+}
+
 // Bob is invited to a group that he isn't in.
 struct Invitee : testing::Test, Circle {
   Invitee() : Circle(false) { bob->db.deleteGroup(group(bob), false); }
@@ -205,6 +217,26 @@ TEST_F(Invitee, JoinsByTheFirstAnswerAndStaysWhateverComesLater) {
   carry();
   EXPECT_TRUE(bob->db.getGroup(name));
   for (auto* other : {&ann, &cat}) EXPECT_TRUE((*other)->db.isMemberInGroup(groupId, bob.pin));
+}
+
+// Its join is still on the phone.
+TEST_F(Invitee, IsNotRemovedForACodeThatHadToWait) {
+  for (auto* other : {&ann, &cat}) (*other)->keyManager.deleteMemberKey(groupId, bob.pin, 1);
+  const auto code = cat->invitations.sent->getCodeInvitation(group(cat)).value();
+  const auto scanned = bob->invitations.received->onInvitationReceived(
+      invite::createOutgoingInvitationData(code), true);
+  ASSERT_TRUE(bob->invitations.joining->acceptInvitation(scanned.rowId, ""));
+  bob.report(std::exchange(bob.sent, {}).at(0), yul::hvx::DeliveryInfo::Status::Error,
+             yul::hvx::DeliveryInfo::Error::NotSent);
+  arrives(ann.pin, invite(), ann.pin);
+  ASSERT_TRUE(bob->invitations.joining->acceptInvitation(waiting().back().rowId, ""));
+  carry();
+  ASSERT_TRUE(cat->db.isMemberInGroup(groupId, bob.pin));
+
+  for (const bool connected : {false, true}) bob->core.onTransportConnected(connected);
+  carry();
+  EXPECT_TRUE(bob->db.getGroup(name));
+  EXPECT_TRUE(cat->db.isMemberInGroup(groupId, bob.pin));
 }
 
 // Cat's program is of an older version: it folds answers in its own way, its joins say less, and

@@ -12,6 +12,7 @@
 #include "groups/sync/invitations/invitation_data.h"
 #include "groups/sync/invitations/joining.h"
 #include "groups/sync/invitations/rejections.h"
+#include "groups/sync/relay/persisted_hvx_connection.h"
 
 namespace kgx::invite {
 
@@ -172,6 +173,8 @@ bool ReceivedInvitations::removeGroupInvitationAndInformUI(Invitation& invitatio
   if (invitation.isUnread) core_.notifications.removeInvitationSplat(invitation);
   core_.ui.sendList(ListKind::listRemove, invitation);
   core_.notifications.deleteNotification(invitation.rowId);
+  // Its join would come late, and count as that of somebody who has lost the group.
+  core_.kgxk.removeMessages(unsent::accept, std::to_string(invitation.rowId));
   return core_.db.deleteGroupInvitation(invitation.rowId);
 }
 
