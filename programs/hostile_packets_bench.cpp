@@ -20,16 +20,17 @@ void fromAStranger(benchmark::State& state) {
 }
 BENCHMARK(fromAStranger)->Iterations(1)->Unit(benchmark::kSecond);
 
-void toAGroup(benchmark::State& state) {
+void toAGroup(benchmark::State& state, bool isProtected) {
   for (auto _ : state) {
     testing_support::GroupFlood worst{};
-    for (const auto& flood : testing_support::floodGroups(60000)) {
+    for (const auto& flood : testing_support::floodGroups(60000, isProtected)) {
       if (flood.seconds > worst.seconds) worst = flood;
     }
     state.SetLabel(worst.kind);
     state.counters = {{"processorMs", worst.seconds * 1000}, {"limitMs", 1000}};
   }
 }
-BENCHMARK(toAGroup)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(toAGroup, plain, false)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(toAGroup, protected, true)->Iterations(1)->Unit(benchmark::kSecond);
 
 }  // namespace

@@ -5,7 +5,10 @@
 #include "groups/common/member_key.h"
 #include "groups/common/record_names.h"
 #include "groups/sync/wire/kgxd_message.h"
+#include "security/kp_crypto.h"
 #include "testing/group_story.h"
+#include "testing/hex.h"
+#include "testing/master_db.h"
 #include "testing/pictures.h"
 
 namespace testing_support {
@@ -17,8 +20,8 @@ using database::Record;
 using Datums = std::vector<Datum>;
 
 struct Flooded : GroupStory {
-  Flooded() {
-    meet({ann, bob});
+  explicit Flooded(Kind kind) : kind(kind) {
+    meet({ann, bob}, kind);
     bob.stop();
     now = utils::nowMs();
     server.beForgetful();
@@ -31,6 +34,7 @@ struct Flooded : GroupStory {
       return server::Verdict{server::Fate::Lose};
     });
     team = rows(ann, "select UniqueName from Groups").at(0);
+    if (kind == Protected) takeKeys();
     chat = rows(ann, "select Name from Conversations").at(0);
     for (int i = 0; i < 5; ++i) createGroup(ann, Plain, "Other " + std::to_string(i));
     Datums datums;
@@ -59,6 +63,14 @@ struct Flooded : GroupStory {
   }
   ~Flooded() { server.behave(); }
 
+  // Bob's, of which the other members have the public halves.
+  void takeKeys() {
+    for (const auto& row : bob.sql("select hex(Name) || ' ' || hex(Value) from DbKeyStore")) {
+      const auto gap = row.find(' ');
+      keyStore.store(fromHex(row.substr(0, gap)), fromHex(row.substr(gap + 1)));
+    }
+  }
+
   static Pin member(int i) { return Pin(utils::toString(0x2f000010 + i)); }
 
   Datum record(std::string table, Record record) {
@@ -67,7 +79,7 @@ struct Flooded : GroupStory {
     return RecordMessage{std::move(table), std::move(record)};
   }
   Datum keysOf(const Pin& pin) {
-    const utils::MemberKey key{pin, false, std::string(65, 'e'), std::string(65, 's')};
+    const utils::MemberKey key{pin, false, "e", "s"};
     return record(tables::groupMembers, Record::ofBytes(pin.text(), key.toBytes()));
   }
   // Of a message or a comment that follows all others.
@@ -103,11 +115,27 @@ struct Flooded : GroupStory {
                                       std::string("\x8d\1\0\x10\1\4\x12\1\2\x13\1\x1d\0\0", 14)));
   }
 
-  std::string seal(const Datums& datums) const {
-    OutgoingUnprotectedKgxdMessage message(team, [](auto) { return ""; });
-    for (const auto& datum : datums) message.addInnerMessage(datum);
+  std::string seal(const Datums& datums) {
     utils::DataBuffer out;
-    message.serialize(out);
+    const auto fill = [&](OutgoingKgxdMessage&& message) {
+      for (const auto& datum : datums) message.addInnerMessage(datum);
+      message.serialize(out);
+    };
+    if (kind == Plain) {
+      fill(OutgoingUnprotectedKgxdMessage(team, [](auto) { return ""; }));
+      return out.bytes();
+    }
+    std::string groupKey;
+    keyStore.load(keyLabelPrefix + ("symmetric_" + team), groupKey);
+    fill(OutgoingProtectedKgxdMessage(team, {.crypto = crypto(),
+                                             .localPin = self,
+                                             .counter = counter,
+                                             .groupKey = groupKey,
+                                             .signer = [&](auto prefix, auto data) {
+                                               std::string s, r;
+                                               keyStore.sign(prefix, data, s, r);
+                                               return r + s;
+                                             }}));
     return out.bytes();
   }
   void send(const Datums& datums, const std::string& from) {
@@ -235,7 +263,11 @@ struct Flooded : GroupStory {
   }
   void TestBody() override {}  // it is part of others
 
+  const Kind kind;
   const Pin self{bob.pin};
+  TestDb master;
+  kmx::crypto::DbKeyStore keyStore{crypto(), *master};
+  std::uint32_t counter = 1;
   const std::string jpeg = makeJpeg(samplePixels(8, 8), {.quality = 1});
   std::string team, chat, picture, shared;
   std::uint64_t now = 0;
@@ -245,8 +277,8 @@ struct Flooded : GroupStory {
 
 }  // namespace
 
-std::vector<GroupFlood> floodGroups(std::size_t packetSize) {
-  return Flooded().floodAll(packetSize);
+std::vector<GroupFlood> floodGroups(std::size_t packetSize, bool areProtected) {
+  return Flooded(areProtected ? GroupStory::Protected : GroupStory::Plain).floodAll(packetSize);
 }
 
 }  // namespace testing_support

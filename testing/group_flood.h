@@ -14,6 +14,6 @@ struct GroupFlood {
 };
 
 // One packet of each kind.
-std::vector<GroupFlood> floodGroups(std::size_t packetSize);
+std::vector<GroupFlood> floodGroups(std::size_t packetSize, bool areProtected);
 
 }  // namespace testing_support

@@ -2,9 +2,10 @@
 
 #include <gtest/gtest.h>
 
-// The benchmark measures larger packets; here the sanitizers multiply the time.
+// The benchmark measures larger packets, and plain groups, which do less; here the sanitizers
+// multiply the time.
 TEST(GroupFlood, KeepsNoPhoneBusy) {
-  for (const auto& flood : testing_support::floodGroups(3000)) {
+  for (const auto& flood : testing_support::floodGroups(3000, true)) {
     EXPECT_LT(flood.seconds, 10) << flood.kind;
     EXPECT_LT(flood.wait, 30) << flood.kind;  // the machine may be busy
   }

@@ -1,8 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <optional>
 #include <string>
 #include <string_view>
+
+#include "security/secret.h"
 
 namespace yul::crypto {
 
@@ -26,6 +30,9 @@ class KeyStore {
   virtual void load(const std::string& name, std::string& value) = 0;
   virtual void remove(const std::string& name) = 0;  // also when there is none
   virtual void removeAll() = 0;
+  // Many at once, in one write; those without a value are removed.
+  using Changes = std::map<std::string, std::optional<Secret>>;
+  virtual void change(const Changes& changes) = 0;
   virtual std::int32_t keyNotFoundCode() const = 0;  // of load's error for a missing name
 
   // A signature is two numbers, of which s always comes first.

@@ -93,6 +93,11 @@ void KeyStoreManager::remove(const std::string& name) {
   removed_.push_back(name);
 }
 
+void KeyStoreManager::change(const Changes& changes) {
+  if (!database_.inTransaction()) return keyStore_.change(changes);
+  for (const auto& [name, value] : changes) value ? store(name, *value) : remove(name);
+}
+
 // All others change nothing that is stored.
 
 void KeyStoreManager::signingPublicKey(std::string& key) { keyStore_.signingPublicKey(key); }

@@ -31,6 +31,7 @@ class KeyStoreManager : public KeyStore {
   void load(const std::string& name, std::string& value) override;
   void remove(const std::string& name) override;
   void removeAll() override;
+  void change(const Changes& changes) override;
   std::int32_t keyNotFoundCode() const override;
   void signDigest(std::string_view digest, std::string& s, std::string& r) override;
   void sign(std::string_view prefix, std::string_view data, std::string& s,

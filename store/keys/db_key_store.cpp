@@ -60,4 +60,12 @@ void DbKeyStore::removeAll() {
   translate([&] { db::Query(db_, "delete from DbKeyStore").run(); });
 }
 
+void DbKeyStore::change(const Changes& changes) {
+  translate([&] {
+    db::Transaction transaction(db_);
+    for (const auto& [name, value] : changes) value ? store(name, *value) : remove(name);
+    transaction.commit();
+  });
+}
+
 }  // namespace kmx::crypto

@@ -18,6 +18,7 @@ class DbKeyStore : public KeyStore {
   void load(const std::string& name, std::string& value) override;
   void remove(const std::string& name) override;
   void removeAll() override;
+  void change(const Changes& changes) override;
   std::int32_t keyNotFoundCode() const override { return -1; }
 
  private:

@@ -12,6 +12,7 @@
 #include "groups/storage/device/key_pair.h"
 #include "groups/storage/records/record.h"
 #include "groups/sync/relay/send_options.h"
+#include "security/key_store/key_store.h"
 
 namespace kgx::core {
 
@@ -41,6 +42,20 @@ class KeyManager {
   KeyManager(Neighbours neighbours, Options options);
   KeyManager(const KeyManager&) = delete;
   KeyManager& operator=(const KeyManager&) = delete;
+
+  // While it lives, the keys of members and groups only change here. They are written all at once,
+  // or db_error is thrown; without that they are forgotten.
+  class Batch {
+   public:
+    explicit Batch(KeyManager& keys) : keys_(keys) { keys_.changes_.emplace(); }
+    ~Batch() { keys_.changes_.reset(); }
+    Batch(const Batch&) = delete;
+    Batch& operator=(const Batch&) = delete;
+    void write();
+
+   private:
+    KeyManager& keys_;
+  };
 
   // The user's own. For a protected group, a pair has only its public key.
   std::optional<crypto::PublicPrivateKeyPair> generateKeyPair(bool isProtected, Use use);
@@ -89,6 +104,8 @@ class KeyManager {
  private:
   struct JoinKeys;
 
+  void prv_change(const std::string& label, const std::string* key);  // null: it goes
+  void prv_load(const std::string& label, std::string& key);
   bool prv_saveKeys(const data::Group& group, utils::MemberKey key,
                     const database::Record* source = nullptr);
   std::optional<utils::MemberKey> prv_readMemberKey(std::uint32_t groupId, const Pin& member);
@@ -104,7 +121,8 @@ class KeyManager {
   const std::string& prv_grouplessSigningKey();
 
   const Neighbours core_;
-  std::string grouplessSigningKey_;  // once it was needed
+  std::string grouplessSigningKey_;                        // once it was needed
+  std::optional<yul::crypto::KeyStore::Changes> changes_;  // of the batch that is open
 };
 
 }  // namespace kgx::core

@@ -167,8 +167,8 @@ bool KeyManager::prv_saveKeys(const data::Group& group, MemberKey key, const Rec
   if (group.isProtected()) {
     const MemberKey labels = labelsOf(key.pin, group.id());
     if (key.pin != core_.profile.pin) {
-      core_.keyStore.store(labels.encryptionKey, key.encryptionKey);
-      core_.keyStore.store(labels.signingKey, key.signingKey);
+      prv_change(labels.encryptionKey, &key.encryptionKey);
+      prv_change(labels.signingKey, &key.signingKey);
     }
     key = labels;
   }
@@ -223,8 +223,8 @@ void KeyManager::prv_removeLabels(std::uint32_t groupId, const MemberKey& stored
     return;
   }
   const MemberKey labels = labelsIn(groupId, stored);
-  core_.keyStore.remove(labels.encryptionKey);
-  core_.keyStore.remove(labels.signingKey);
+  prv_change(labels.encryptionKey, nullptr);
+  prv_change(labels.signingKey, nullptr);
 } catch (const crypto_error& error) {
   YUL_LOG(5) << logName
              << "::deleteMemberKey: Can't delete public keys from keystore pin=" << stored.pin
@@ -257,8 +257,8 @@ std::optional<MemberKey> KeyManager::prv_getKeysFromLabels(std::uint32_t groupId
   } else {
     YUL_LOG(6) << logName << "::prv_getKeysFromLabels: Getting remote keys from keystore";
     const MemberKey labels = labelsIn(groupId, key);
-    core_.keyStore.load(labels.encryptionKey, resolved.encryptionKey);
-    core_.keyStore.load(labels.signingKey, resolved.signingKey);
+    prv_load(labels.encryptionKey, resolved.encryptionKey);
+    prv_load(labels.signingKey, resolved.signingKey);
   }
   return resolved;
 } catch (const crypto_error& error) {

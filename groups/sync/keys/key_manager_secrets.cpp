@@ -24,6 +24,30 @@ using yul::crypto::Secret;
 
 }  // namespace
 
+void KeyManager::Batch::write() try {
+  if (!keys_.changes_->empty()) keys_.core_.keyStore.change(*keys_.changes_);
+  keys_.changes_->clear();
+} catch (const yul::crypto::crypto_error& error) {
+  throw yul::db::db_error(error.what());
+}
+
+void KeyManager::prv_change(const std::string& label, const std::string* key) {
+  if (changes_) {
+    auto& change = (*changes_)[label];
+    change.reset();
+    if (key) change.emplace() = *key;
+  } else {
+    key ? core_.keyStore.store(label, *key) : core_.keyStore.remove(label);
+  }
+}
+
+void KeyManager::prv_load(const std::string& label, std::string& key) {
+  if (!changes_ || !changes_->contains(label)) return core_.keyStore.load(label, key);
+  const auto& changed = changes_->at(label);
+  if (!changed) refuse("The key has gone");
+  key = *changed;
+}
+
 void KeyManager::generateSymmetricKey(const data::Group& group) {
   if (!group.isProtected()) {
     YUL_LOG(2) << logName << "::generateSymmetricKey: group is not protected=" << group;
@@ -34,14 +58,14 @@ void KeyManager::generateSymmetricKey(const data::Group& group) {
 
 std::string KeyManager::loadSymmetricKey(const data::Group& group) {
   std::string key;
-  core_.keyStore.load(makeSymmetricKeyLabel(group.uniqueName()), key);
+  prv_load(makeSymmetricKeyLabel(group.uniqueName()), key);
   return key;
 }
 
 void KeyManager::storeSymmetricKey(const data::Group& group, const std::string& key) {
   YUL_LOG(5) << logName << " Received new symmetric key: " << group;
   if (key.empty()) refuse("Empty key");
-  core_.keyStore.store(makeSymmetricKeyLabel(group.uniqueName()), key);
+  prv_change(makeSymmetricKeyLabel(group.uniqueName()), &key);
 }
 
 void KeyManager::updateSymmetricKeyFromRecord(std::uint32_t groupId,

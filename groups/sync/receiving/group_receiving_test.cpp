@@ -234,6 +234,21 @@ TEST_P(Receiving, AGroupHasABoundedNumberOfMembersConversationsAndLists) {
   EXPECT_EQ(lists.size(), 500u);
 }
 
+TEST_P(Receiving, NobodyBringsAndRemovesMembersWithoutEnd) {
+  auto member = ann->keyManager.getMemberKeyRecord(groupId, ann.pin).value();
+  member.key = "2d000004";
+  Datums datums;
+  for (int i = 0; i < 200; ++i) {
+    datums.push_back(RecordMessage{tables::groupMembers, member});
+    datums.push_back(change(tables::groupMembers, member.key, member.time + 1, nullptr));
+  }
+  tell(ann, bob, datums);
+  for (auto* from : {&ann, &cat}) {
+    tell(*from, bob, {RecordMessage{tables::groupMembers, member}});
+    EXPECT_EQ(bob->db.isMemberInGroup(groupId, Pin(member.key)), from == &cat);
+  }
+}
+
 TEST_P(Receiving, NoGroupTakesTheServersIdOfAnother) {
   bob->db.createRecord(found(bob, "Other~Ab3_x9Q", false).id(), tables::server,
                        {keys::serverGroupId, "77"});

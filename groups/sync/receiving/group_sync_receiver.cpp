@@ -10,6 +10,7 @@
 #include "groups/core/tasks/incoming_tasks.h"
 #include "groups/storage/database_manager.h"
 #include "groups/storage/records/group.h"
+#include "groups/sync/keys/key_manager.h"
 #include "groups/sync/receiving/former_members.h"
 #include "groups/sync/receiving/greetings.h"
 #include "groups/sync/receiving/member_info_records.h"
@@ -98,10 +99,12 @@ void GroupSyncReceiver::prv_processMessages() {
   try {
     // Each write by itself would wait for the disk.
     yul::db::Transaction transaction(core_.db.database(), true);
+    core::KeyManager::Batch changedKeys(core_.keyManager);
     for (int count = 0; count < batchSize && !pending_.empty(); ++count) {
       begun.insert(pending_.front().storedId);
       prv_processNext();
     }
+    changedKeys.write();
     transaction.commit();
   } catch (const yul::db::db_error& error) {
     // Nothing of this batch is stored but the messages themselves, which the next start applies.
