@@ -31,6 +31,19 @@ struct ContactLists : AccountStory {
         ann.pin, ContactListUpdate(0, {}, {}, {}, {}, {}, 1, {}, ContactListOperation::DeltaUpdate,
                                    {}, {}, ResultCode::TransactionIdExpired, {}));
   }
+  // Bob has a key for Ann then, and she has none.
+  void loseAnAnswerAboutKeys() {
+    ann.setUp();
+    bob.setUp({ann});
+    start({ann, bob});
+    server.intercept([&](const server::Packet& packet) {
+      const bool isLost = packet.from == bob.pin && carries(packet, Message::ContactKeyExchange);
+      return isLost ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
+    });
+    change([&](auto& book) { book.put({bob.pin, bob.registrationId, "Bob"}); });
+    awaitSent(Message::ContactKeyExchange, 2);
+    server.behave();
+  }
 };
 
 TEST_F(ContactLists, ChangesMadeOfflineReachTheServer) {
@@ -298,18 +311,14 @@ TEST_F(ContactLists, KeyExchangesThatCrossEndWithOneKey) {
   bob.seesIn("location", R"({"latitude":"48.85"})");
 }
 
-TEST_F(ContactLists, AKeyExchangeWhoseAnswerWasLostIsMadeUpForWhenAPlaceCantBeRead) {
-  ann.setUp();
-  bob.setUp({ann});
-  start({ann, bob});
-  server.intercept([&](const server::Packet& packet) {
-    const bool isLost = packet.from == bob.pin && carries(packet, Message::ContactKeyExchange);
-    return isLost ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
-  });
-  change([&](auto& book) { book.put({bob.pin, bob.registrationId, "Bob"}); });
-  awaitSent(Message::ContactKeyExchange, 2);
-  server.behave();
+TEST_F(ContactLists, APartingIsBelievedThoughTheKeysDiffer) {
+  loseAnAnswerAboutKeys();
+  bob.say(R"({"contactRemove":{"uri":"$"}})", bob.list("contact").at(0)["uri"].str());
+  ann.seesRemoved("contact", R"({"uri":"*"})");
+}
 
+TEST_F(ContactLists, AKeyExchangeWhoseAnswerWasLostIsMadeUpForWhenAPlaceCantBeRead) {
+  loseAnAnswerAboutKeys();
   bob.say(
       R"({"requestListAdd":{"type":"location","elements":[{"uiId":"here","latitude":"48.85","longitude":"2.35"}]}})");
   const auto chat = startChat(bob, ann);

@@ -32,6 +32,14 @@ struct KeyPair {
   std::string privateKey;
 };
 
+std::string sharedKey(const yul::crypto::KpCrypto& crypto, const std::string& publicKey,
+                      const std::string& privateKey) {
+  std::string key;
+  crypto.ecdhSecp160r1(publicKey, privateKey, key);
+  if (key.size() > keySize) key.erase(0, key.size() - keySize);
+  return key;
+}
+
 }  // namespace
 
 std::string ContactKeys::keyOf(const std::string& encryptedEncryptionKey) const {
@@ -60,12 +68,27 @@ bool ContactKeys::sendContactKeyExchange(const Contact& contact) {
   }
 }
 
-void ContactKeys::receiveContactKeyExchange(const EnvelopeIn&, const ContactKeyExchange& message,
-                                            const data::ContactWithPin& from) {
-  if (message.isRequest) {
-    prv_answerExchange(message, from.user);
-  } else {
-    prv_completeExchange(message, from.user);
+std::string ContactKeys::prv_keyForRecord(const std::string& key) const {
+  std::string stored;
+  core_.crypto.encryptToBase64(core_.profile.contactEncryptionKey(), key, stored, false);
+  return stored;
+}
+
+void ContactKeys::receiveContactKeyExchange(const EnvelopeIn& envelope,
+                                            const ContactKeyExchange& message,
+                                            const data::Pin& from) {
+  std::unique_ptr<data::User> user;
+  try {
+    user = owner_.getSenderUser(from, envelope);
+  } catch (const data::not_found&) {
+  }
+  if (user && user->isContact()) {
+    message.isRequest ? prv_answerExchange(message, *user) : prv_completeExchange(message, *user);
+    return;
+  }
+  YUL_LOG(4) << owner_ << ": Ignoring YUL_IM " << message.name() << " from non-contact " << from;
+  if (message.isRequest && parted_.contains(from) && !prv_isWantedAgain(from)) {
+    prv_partAgain(message, from);
   }
 }
 
@@ -83,6 +106,21 @@ void ContactKeys::prv_answerExchange(const ContactKeyExchange& request, const da
   }
 }
 
+// Who still takes us for a contact had another key when he heard of the parting. He will believe it
+// with a new one.
+void ContactKeys::prv_partAgain(const ContactKeyExchange& request, const data::Pin& from) try {
+  const KeyPair own(core_.crypto);
+  std::string publicKey;
+  if (!base64::decode(base64::standard, publicKey, request.publicKey)) return;
+  const auto key = prv_keyForRecord(sharedKey(core_.crypto, publicKey, own.privateKey));
+  const yul::yul_im::RecipientAddress to(from.text());
+  core_.sender.send(ContactKeyExchange(false, own.publicKey, request.requestId, {}), to);
+  sendDeleteContactBlob(to, key);
+} catch (const crypto_error& error) {
+  YUL_LOG(2) << owner_ << ": Unable to agree on a key to part from " << from << ": "
+             << error.what();
+}
+
 // Only the latest that we have begun can complete.
 void ContactKeys::prv_completeExchange(const ContactKeyExchange& response, const data::User& from) {
   std::optional<std::uint32_t> requestId;
@@ -93,6 +131,7 @@ void ContactKeys::prv_completeExchange(const ContactKeyExchange& response, const
                << " for requestId=" << id << "; no outstanding request recorded";
   } else if (prv_agree(response, from, privateKey.value_or(""))) {
     Contact::clearKeyExchangeRequest(core_.db, *from.contactId);
+    doubted_.erase(*from.pin);
   }
 }
 
@@ -119,19 +158,17 @@ bool ContactKeys::prv_updateContactEncryptionKey(std::int64_t contactId,
                                                  const std::string& privateKey) {
   std::string key, stored;
   try {
-    core_.crypto.ecdhSecp160r1(publicKey, privateKey, key);
+    key = sharedKey(core_.crypto, publicKey, privateKey);
   } catch (const crypto_error& error) {
     YUL_LOG(2) << owner_ << ": Unable to generate the encryption key for contactId=" << contactId
                << ": " << error.what();
     return false;
   }
-  if (key.size() > keySize) key.erase(0, key.size() - keySize);
   try {
-    core_.crypto.encryptToBase64(core_.profile.contactEncryptionKey(), key, stored, false);
+    stored = prv_keyForRecord(key);
   } catch (const crypto_error& error) {  // the old key must go: only who has none gets a new one
     YUL_LOG(4) << owner_ << ": Unable to encrypt the encryption key: " << error.what()
                << "; will continue to update contactId=" << contactId;
-    stored.clear();
   }
   return Contact::setEncryptedEncryptionKey(core_.db, contactId, stored);
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -19,7 +20,6 @@ struct RegistrationInfo;
 namespace kmx::data {
 class User;
 struct Contact;
-struct ContactWithPin;
 }  // namespace kmx::data
 
 namespace kmx::core {
@@ -40,13 +40,16 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
   void sendFailedContactVerification(const yul::pin::Pin& to);
   void sendDeleteContactBlob(const yul::yul_im::RecipientAddress& to,
                              const std::optional<std::string>& encryptedEncryptionKey);
+  // Those that a contact may have by the time he hears of his removal, besides the one in his
+  // record: of his invitations that were accepted since.
+  std::vector<std::string> keysOnTheWay(const data::Contact& contact) const;
   // One that the relay couldn't deliver goes again, with the requests that are due.
   void onDeliveryInfo(const yul::hvx::DeliveryInfo& info);
   void repeatDeleteContactBlobs();
 
   void receiveContactKeyExchange(const EnvelopeIn& envelope,
                                  const yul::yul_im::ContactKeyExchange& message,
-                                 const data::ContactWithPin& from);
+                                 const yul::pin::Pin& from);
   void receiveContactVerification(const EnvelopeIn& envelope,
                                   const yul::yul_im::ContactVerification& message,
                                   const yul::pin::Pin& from);
@@ -66,6 +69,8 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
   void prv_answerExchange(const yul::yul_im::ContactKeyExchange& request, const data::User& from);
   void prv_completeExchange(const yul::yul_im::ContactKeyExchange& response,
                             const data::User& from);
+  void prv_partAgain(const yul::yul_im::ContactKeyExchange& request, const yul::pin::Pin& from);
+  std::string prv_keyForRecord(const std::string& key) const;
   bool prv_agree(const yul::yul_im::ContactKeyExchange& message, const data::User& from,
                  const std::string& privateKey);
   bool prv_updateContactEncryptionKey(std::int64_t contactId, const std::string& publicKey,
@@ -79,6 +84,9 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
 
   yul::hvx::Unreported<Parting> partings_;
   std::vector<Parting> undelivered_;
+  std::set<yul::pin::Pin> parted_;  // who was told, in this run
+  // Whose parting we couldn't believe, until there is a new key.
+  std::set<yul::pin::Pin> doubted_;
 };
 
 }  // namespace kmx::core

@@ -153,6 +153,7 @@ void ContactKeys::receiveRegistrationInfo(const EnvelopeIn& envelope,
 void ContactKeys::sendDeleteContactBlob(const RecipientAddress& to,
                                         const std::optional<std::string>& encryptedEncryptionKey) {
   const auto& pin = core_.profile.pin();
+  parted_.insert(data::Pin(to.pin));
   try {
     std::string proof;
     core_.crypto.encryptToBase64(keyOf(encryptedEncryptionKey.value_or("")), pin.text(), proof,
@@ -164,6 +165,27 @@ void ContactKeys::sendDeleteContactBlob(const RecipientAddress& to,
                << " using contact's encryptionKey: " << error.what()
                << "; DeleteContactBlob will not be sent";
   }
+}
+
+std::vector<std::string> ContactKeys::keysOnTheWay(const Contact& contact) const {
+  using data::Invitation;
+  std::vector<std::string> keys;
+  std::vector<Invitation> invitations;
+  if (contact.user.pin) {
+    Invitation::loadByPin(core_.db, *contact.user.pin, Invitation::Direction::Inbound, invitations);
+  }
+  std::string own;
+  try {
+    if (!contact.encryptedEncryptionKey.empty()) own = keyOf(contact.encryptedEncryptionKey);
+    for (const auto& invitation : invitations) {
+      const auto& key = invitation.encryptionKey;
+      const bool isAccepted = invitation.status == Invitation::Status::Accepted && !key.empty();
+      if (isAccepted && key != own) keys.push_back(prv_keyForRecord(key));
+    }
+  } catch (const crypto_error& error) {
+    YUL_LOG(4) << owner_ << ": Can't tell which keys " << contact << " has: " << error.what();
+  }
+  return keys;
 }
 
 void ContactKeys::onDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
@@ -199,7 +221,11 @@ void ContactKeys::repeatDeleteContactBlobs() {
 void ContactKeys::receiveDeleteContactBlob(const EnvelopeIn&, const DeleteContactBlob& message,
                                            const data::Pin& from) try {
   auto contact = Contact::byPin(core_.db, from);
-  if (!prv_isProven(message, contact)) return;
+  if (!prv_isProven(message, contact)) {
+    // Our keys may differ. He answers with a proof by a new one if he means it.
+    if (doubted_.insert(from).second) sendContactKeyExchange(contact);
+    return;
+  }
   // For the user's lists. Without the key, so that the contact gets no notice back.
   const data::CollateralChanges::RemovedContact removed{
       contact.user.details.categoryId, contact.user.uri(), contact.user.pin, std::nullopt};

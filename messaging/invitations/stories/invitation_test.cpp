@@ -376,6 +376,23 @@ TEST_F(Invitations, OfAContactMayBeTidiedAwayBeforeHeConfirms) {
   bob.seesRemoved("contact", "{}");
 }
 
+TEST_F(Invitations, OfAContactDontKeepHimWhenHeIsRemovedOnTheWay) {
+  startAsContacts({ann, bob});
+  server.intercept([&](const server::Packet& packet) {
+    const bool isHeld = packet.from == bob.pin && !packet.isForServer();
+    return isHeld ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
+  });
+  invite(ann, bob);
+  bob.seesIn(pending, R"({"incoming":true,"status":"Accepted"})");
+  bob.say(R"({"contactRemove":{"uri":"$"}})", bob.list("contact").at(0)["uri"].str());
+  server.awaitPacket([](const server::Packet& packet) {
+    return carries(packet, yul::yul_im::Message::DeleteContactBlob);
+  });
+  bob.kill();
+  server.behave();
+  ann.seesRemoved("contact", "{}");
+}
+
 TEST_F(Invitations, WhoClaimsAContactsNumberBecomesAContactOfHisOwn) {
   ann.setUp(), cat.setUp();
   bob.setUp({ann});

@@ -2,8 +2,10 @@
 
 #include <array>
 
+#include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "ports/ui/transaction.h"
+#include "protocol/packet.h"
 #include "store/people/category.h"
 #include "store/people/contact.h"
 #include "store/people/emittable_user.h"
@@ -31,8 +33,12 @@ void ContactRequests::contactRemove(const UiRequest& request) {
   const bool ignore = request.body.getOptionalBool("ignore").value_or(false);
   const auto uri = request.body.get("uri").as<UserUri>();
   try {
-    auto user = Contact::remove(core_.db, Contact(core_.db, uri),
+    Contact contact(core_.db, uri);
+    auto& contactKeys = *core_.hvxMessenger.contactKeys;
+    const auto keys = contactKeys.keysOnTheWay(contact);
+    auto user = Contact::remove(core_.db, std::move(contact),
                                 {.ignore = ignore, .queueRemove = true, .recordCollateral = true});
+    for (const auto& key : keys) contactKeys.sendDeleteContactBlob(user.address(), key);
     core_.avatars.removeUserAvatars(user.id);
     core_.hvxMessenger.contactList->processContactListRequests();
     core_.users.process(user);
