@@ -134,7 +134,7 @@ TEST(GroupMedia, NoFileOfAMemberTakesAllMemory) {
   Circle circle(false);
   auto& pictures = circle.bob->pictures;
   std::uint64_t time = 7;
-  for (const std::uint32_t width : {2000, 5000}) {
+  for (const std::uint32_t width : {700, 5000}) {
     const std::string key = std::to_string(++time);
     send(circle, tables::pictures, {key, "no thumbnail"});
     send(circle, tables::pictureCaptions, {key, "caption"});
@@ -144,7 +144,7 @@ TEST(GroupMedia, NoFileOfAMemberTakesAllMemory) {
     ASSERT_TRUE(circle.bob->transfers.preparePictureDirectory(Circle::groupId));
     ASSERT_TRUE(yul::string::writeFile(paths.picture, file, 0600));
     pictures.incoming->downloadSucceeded({Circle::groupId, time});
-    EXPECT_EQ(std::filesystem::exists(paths.thumbnail), width == 2000);
+    EXPECT_EQ(std::filesystem::exists(paths.thumbnail), width == 700);
   }
 }
 
