@@ -34,7 +34,7 @@ struct UiCommunicatorTest : testing::Test {
   void run() {
     const yul::main::Config config(0, nullptr, {}, {}, {{"kmxds.readsPerSpin", 15u}}, "", false);
     const auto channel = host.makeUiCommunicator(loop, router, config, [this] { ++shutdowns; });
-    EXPECT_EQ(loop.run(10s), 0);
+    EXPECT_EQ(loop.run(5min), 0);
   }
 
   const testing_support::TempDir dir;

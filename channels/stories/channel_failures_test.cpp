@@ -497,8 +497,9 @@ TEST_F(ChannelTrouble, AServiceThatStaysSilentIsGivenUp) {
   ann.options.settings.core["channels.responseTimeout"] = "2";
   ann.restart();
   server.hold("PUT */subscriptions/*");
-  for (int i = 0; i < 2; ++i) {  // the first doesn't stand in the way of the second
+  for (const int nth : {1, 2}) {  // the first doesn't stand in the way of the second
     subscribe(ann, news);
+    server.awaitCall("PUT */subscriptions/*", nth);
     ann.sees(R"({"channelSubscribeError":{"error":"GeneralFailure"}})");
   }
   server.release();

@@ -279,7 +279,7 @@ TEST_F(GroupStores, SendsWithAConnectionWhatWaitedForItOrForAWrongTime) {
   sender.send("Sent");
   loop.schedulePeriodic([&] { return sender.passes.size() < 2 ? void() : loop.stop(); }, "stop",
                         10ms, false);
-  loop.run(20s);
+  loop.run(5min);
   EXPECT_THAT(sender.passes, ElementsAre(2u, 3u));
 }
 

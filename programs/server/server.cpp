@@ -79,7 +79,7 @@ Reply jsonReply(std::string body, int status) {
 
 std::chrono::seconds patience() {
   const char* const seconds = std::getenv("KMX_PATIENCE");
-  return std::chrono::seconds(seconds ? std::atoi(seconds) : 90);
+  return std::chrono::seconds(seconds ? std::atoi(seconds) : 180);
 }
 
 Server::Server(const std::filesystem::path& directory) : directory_(directory) {

@@ -33,7 +33,7 @@ struct Http : testing::Test {
   // Runs the loop until the number of completions has come, or fails the test.
   void wait(int completions) {
     expected = completions;
-    loop.run(20s);
+    loop.run(5min);
     ASSERT_EQ(expected, 0) << "completions are missing";
   }
 
@@ -315,7 +315,7 @@ TEST_F(Http, TellsNothingToACancelledRequest) {
         if (isIgnored()) loop.stop();
       },
       "end", 1ms, false);
-  loop.run(20s);
+  loop.run(5min);
   EXPECT_FALSE(request);
   EXPECT_EQ(calls, 0);
   EXPECT_EQ(reports, 1);

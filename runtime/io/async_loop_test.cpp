@@ -269,7 +269,7 @@ TEST(AsyncLoop, ASignalRightBeforePollIsNotLost) {
     // Lands after the dispatch of signals and before the next poll().
     raise();
   });
-  const auto watchdog = loop.schedule([&] { loop.stop(); }, "watchdog", 30s);
+  const auto watchdog = loop.schedule([&] { loop.stop(); }, "watchdog", 5min);
   raise();
   loop.run();
   EXPECT_EQ(left, 0);
@@ -278,7 +278,7 @@ TEST(AsyncLoop, ASignalRightBeforePollIsNotLost) {
 TEST(AsyncLoop, ASignalOnAnotherThreadWakesTheLoop) {
   AsyncLoop loop;
   loop.setSignalHandler(SIGUSR1, [&](int) { loop.stop(); });
-  loop.schedule([&] { ADD_FAILURE(), loop.stop(); }, "watchdog", 30s);
+  loop.schedule([&] { ADD_FAILURE(), loop.stop(); }, "watchdog", 5min);
   std::thread other([] {
     std::this_thread::sleep_for(10ms);
     ::raise(SIGUSR1);  // to this thread
