@@ -453,7 +453,11 @@ TEST(UnknownGroup, IsLeftOnceADay) {
   EXPECT_THAT(stored(dan), IsEmpty());
 
   // Nor may a stranger have it answer as many names as he likes.
+  int commits = 0;
+  const auto count = [](void* commits) { return ++*static_cast<int*>(commits), 0; };
+  sqlite3_commit_hook(dan->db.database().connection(), count, &commits);
   for (int i = 0; i < 100; ++i) {
+    if (i == 30) commits = 0;
     OutgoingUnprotectedKgxdMessage message("Group " + std::to_string(i), [](auto) { return ""; });
     message.addInnerMessage(PingMessage{});
     utils::DataBuffer out;
@@ -461,6 +465,8 @@ TEST(UnknownGroup, IsLeftOnceADay) {
     dan.receive("2e000005", {unsent::kgxd, {}, 1, out.bytes()});
   }
   EXPECT_EQ(dan.sent.size(), 31u);
+  EXPECT_EQ(commits, 0);
+  sqlite3_commit_hook(dan->db.database().connection(), nullptr, nullptr);
 
   // Not while the group may come back.
   dan->db.setSpecialRecord(special_records::recoveryStarted, std::to_string(utils::nowMs()));

@@ -61,13 +61,16 @@ void GroupTransportMessenger::onDeliveryNotificationReceived(const Pin& destinat
 
 void GroupTransportMessenger::onMessageReceived(msg::MessageContext& message) {
   YUL_LOG(6) << logName << "::onMessageReceived ";
+  prv_processReceivedMessage(message, false);
+}
+
+void GroupTransportMessenger::prv_store(msg::MessageContext& message) {
   if (const auto storedId = core_.db.addIncomingMessage(message)) {
     message.messageId = *storedId;
   } else {
     YUL_LOG(2) << logName
                << "::onMessageReceived database failure. Will still try to process the message";
   }
-  prv_processReceivedMessage(message);
 }
 
 bool GroupTransportMessenger::processStoredMessages() {
@@ -76,22 +79,24 @@ bool GroupTransportMessenger::processStoredMessages() {
   core_.db.getAllIncomingMessages(messages);
   // Not those that have come in this run, and are waiting for their turn.
   std::erase_if(messages, [&](auto& each) { return core_.syncReceiver.isPending(each.messageId); });
-  for (auto& message : messages) prv_processReceivedMessage(message);
+  for (auto& message : messages) prv_processReceivedMessage(message, true);
   return true;
 }
 
-void GroupTransportMessenger::prv_processReceivedMessage(msg::MessageContext& context) {
+void GroupTransportMessenger::prv_processReceivedMessage(msg::MessageContext& context,
+                                                         bool isStored) {
   bool delivered = false;
   yul::guarded(logName, [&] {
     const auto head = readHead(context.message);
-    delivered = head && prv_deliver(context, head->groupName, head->isProtected);
+    delivered = head && prv_deliver(context, head->groupName, head->isProtected, isStored);
   });
-  if (!delivered) core_.db.deleteIncomingMessage(context.messageId);
+  if (!delivered && isStored) core_.db.deleteIncomingMessage(context.messageId);
 }
 
 // Whether the receiver has got it.
 bool GroupTransportMessenger::prv_deliver(msg::MessageContext& context,
-                                          const std::string& groupName, bool isProtected) try {
+                                          const std::string& groupName, bool isProtected,
+                                          bool& isStored) try {
   constexpr auto& operation = processing;
   const Pin& sender = context.sender;
   const auto group = core_.db.getGroup(groupName, true);
@@ -101,6 +106,8 @@ bool GroupTransportMessenger::prv_deliver(msg::MessageContext& context,
     prv_conditionallySendNackOrGroupLeave(sender, isProtected, groupName);
     return false;
   }
+  // What is for no group of the user's needs no place: anybody can send any number of these.
+  if (!std::exchange(isStored, true)) prv_store(context);
   auto& keys = core_.keyManager;
   const bool isMember = keys.getMemberKey(group->id(), sender).has_value();
   if (!isMember) {

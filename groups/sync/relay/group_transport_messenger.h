@@ -45,8 +45,10 @@ class GroupTransportMessenger {
   const Options options;
 
  private:
-  void prv_processReceivedMessage(msg::MessageContext& context);
-  bool prv_deliver(msg::MessageContext& context, const std::string& groupName, bool isProtected);
+  void prv_store(msg::MessageContext& message);
+  void prv_processReceivedMessage(msg::MessageContext& context, bool isStored);
+  bool prv_deliver(msg::MessageContext& context, const std::string& groupName, bool isProtected,
+                   bool& isStored);
   void prv_conditionallySendNackOrGroupLeave(const Pin& sender, bool isProtected,
                                              const std::string& groupName);
   bool prv_conditionallySendGroupLeave(const Pin& sender, const std::string& groupName);
