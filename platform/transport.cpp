@@ -236,6 +236,8 @@ class Transport {
   }
 
   void report(platform::relay::Report report) {
+    const platform::relay::Taken taken{report.serial};
+    if (answers_.contains(report.serial)) return connection_->write(taken);
     std::vector<const char*> destinations;
     for (const std::string& destination : report.destinations) {
       destinations.push_back(destination.c_str());
@@ -250,6 +252,8 @@ class Transport {
         .num_destinations = std::uint32_t(destinations.size()),
         .last_active_timestamps = report.lastActive.data()};
     deliver_(context_, &record);
+    remember(taken.serial, 0);
+    connection_->write(taken);
   }
 
   const platform::Settings settings_;

@@ -48,6 +48,7 @@ struct Send {
   }
 };
 
+// The relay's answer to a message, and the device's to a report.
 struct Taken {
   std::uint64_t serial = 0;
 
@@ -81,7 +82,8 @@ struct Result {
   static void fields(auto& self, auto&& each) { each(self.serial, self.result); }
 };
 
-// What became of a message that a device has sent.
+// What became of a message that a device has sent. The relay keeps it until the device has taken
+// it, as it does with messages.
 struct Report {
   std::uint32_t id = 0;
   std::string contentType = {};
@@ -89,10 +91,12 @@ struct Report {
   std::int32_t error = 0;
   std::vector<std::string> destinations = {};
   std::vector<std::int64_t> lastActive = {};  // one for each destination, or none
+  std::uint64_t serial = 0;
 
   static constexpr Kind kind = Kind::Report;
   static void fields(auto& self, auto&& each) {
-    each(self.id, self.contentType, self.status, self.error, self.destinations, self.lastActive);
+    each(self.id, self.contentType, self.status, self.error, self.destinations, self.lastActive,
+         self.serial);
   }
 };
 

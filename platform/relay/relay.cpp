@@ -99,13 +99,11 @@ class Relay::Worker {
     mail({.pin = normalPin(pin), .reports = 0, .message = std::move(message)});
   }
 
-  void report(const std::string& pin, const Report& report) {
+  void report(const std::string& pin, Report report) {
     Mailbox& mailbox = mailboxes_[normalPin(pin)];
-    if (mailbox.device) {
-      mailbox.device->connection.write(report);
-    } else {
-      mailbox.reports.push_back(report);
-    }
+    report.serial = nextSerial_++;
+    if (mailbox.device) mailbox.device->connection.write(report);
+    mailbox.reports.push_back(std::move(report));
   }
 
   void release() {
@@ -127,7 +125,7 @@ class Relay::Worker {
   struct Mailbox {
     Device* device = nullptr;  // while it is connected
     std::deque<Letter> letters = {};
-    std::vector<Report> reports = {};
+    std::deque<Report> reports = {};
   };
 
   void run() {
@@ -184,6 +182,10 @@ class Relay::Worker {
       take(device.pin, send, verdict);
     } else if (frame.kind == Kind::Result) {
       settle(device.pin, frame.read<Result>());
+    } else if (frame.kind == Kind::Taken) {
+      auto& reports = mailboxes_[device.pin].reports;
+      const auto report = std::ranges::find(reports, frame.read<Taken>().serial, &Report::serial);
+      if (report != reports.end()) reports.erase(report);
     } else if (frame.kind == Kind::Config && listener_.onConfig) {
       listener_.onConfig(device.pin, frame.read<Config>().bytes);
     }
@@ -196,7 +198,7 @@ class Relay::Worker {
     mailbox.device = &device;
     device.pin = pin;
     device.connection.write(Hello{pin});
-    for (const Report& report : std::exchange(mailbox.reports, {})) device.connection.write(report);
+    for (const Report& report : mailbox.reports) device.connection.write(report);
     for (const Letter& letter : mailbox.letters) device.connection.write(letter.message);
     if (listener_.onHello) listener_.onHello(pin);
   }

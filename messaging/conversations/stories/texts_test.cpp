@@ -1,3 +1,5 @@
+#include <csignal>
+
 #include "protocol/contacts/notifications.h"
 #include "testing/chat_story.h"
 
@@ -69,9 +71,12 @@ TEST_F(Writing, ToSomebodyWhoIsOffline) {
   bob.stop();
   const auto id = write(ann, startChat(ann, bob), "later");
   reaches(ann, id, "Sent");
-  ann.restart();
+  ::kill(ann.pid(), SIGSTOP);  // and she dies before she hears that he has it
   bob.start();
-  gets(bob, "later");
+  write(bob, chatOf(gets(bob, "later")), "thanks");
+  awaitSent(bob, Type::TextMessage);
+  ann.kill();
+  ann.start();
   reaches(ann, id, "Delivered");
 }
 
