@@ -1,6 +1,7 @@
 #include "channels/messenger/account/availability.h"
 #include "channels/messenger/chats/channel_chats.h"
 #include "host/main/main.h"
+#include "messaging/conversations/chats/early_messages.h"
 #include "messaging/conversations/chats/private_chats.h"
 #include "messaging/conversations/removal/message_expiry.h"
 #include "messaging/conversations/texts/message_resending.h"
@@ -44,6 +45,7 @@ void Main::prv_startUp(Service& service) {
   conversations_.resending->resendPendingMessages();
   invitations_.resendPendingInvitations();
   hvxMessenger_.accountPins->resume();
+  conversations_.early->resume();
 
   const auto& profile = store_.profile;
   if (profile.setupState() == data::SyncState::Success) {

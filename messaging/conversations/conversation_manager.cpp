@@ -2,6 +2,7 @@
 
 #include "messaging/conversations/chats/chat_details.h"
 #include "messaging/conversations/chats/conferences.h"
+#include "messaging/conversations/chats/early_messages.h"
 #include "messaging/conversations/chats/participants.h"
 #include "messaging/conversations/chats/private_chats.h"
 #include "messaging/conversations/publisher.h"
@@ -29,6 +30,7 @@ ConversationManager::ConversationManager(Neighbours neighbours, Options options)
       receipts(std::make_unique<Receipts>(*this, core_)),
       typing(std::make_unique<Typing>(*this, core_)),
       conferences(std::make_unique<Conferences>(*this, core_)),
+      early(std::make_unique<EarlyMessages>(*this, core_)),
       privateChats(std::make_unique<PrivateChats>(*this, core_)),
       details(std::make_unique<ChatDetails>(*this, core_)),
       removal(std::make_unique<MessageRemoval>(*this, core_)),

@@ -51,6 +51,7 @@ class VirtualGoodsManager;
 
 class ChatDetails;
 class Conferences;
+class EarlyMessages;
 class EphemeralMessages;
 class MessageExpiry;
 class MessageRecall;
@@ -120,6 +121,7 @@ class ConversationManager {
   const std::unique_ptr<Typing> typing;
 
   const std::unique_ptr<Conferences> conferences;
+  const std::unique_ptr<EarlyMessages> early;        // before the invitation to their conference
   const std::unique_ptr<PrivateChats> privateChats;  // and the start of ordinary ones
   const std::unique_ptr<ChatDetails> details;        // muting, PINs, calls
 

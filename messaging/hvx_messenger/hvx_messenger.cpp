@@ -1,5 +1,6 @@
 #include "messaging/hvx_messenger/hvx_messenger.h"
 
+#include "messaging/cmime/cmime_messenger.h"
 #include "messaging/conversations/chats/conferences.h"
 #include "messaging/conversations/removal/message_recall.h"
 #include "messaging/conversations/texts/receipts.h"
@@ -23,6 +24,7 @@
 #include "messaging/invitations/invitation_manager.h"
 #include "protocol/contacts/notifications.h"
 #include "protocol/packet.h"
+#include "runtime/db/errors.h"
 #include "transfer/exchange/transfer_exchange.h"
 
 namespace kmx::core {
@@ -71,7 +73,8 @@ yul::hvx::DeliveryResult::type HvxMessenger::receiveRelayMessage(
     const EnvelopeIn envelope{
         .timestamp = packet.timestamp ? packet.timestamp : static_cast<std::uint32_t>(data::now()),
         .packetInfo = content.info.get(),
-        .messages = content.count};
+        .messages = content.count,
+        .packet = content.count == 1 ? &packet : nullptr};
     for (const auto* pos = content.begin; pos < content.end;) {
       if (content.end - pos < 2) {
         YUL_LOG(4) << *this << ": Ignoring message because TLE is too short in " << packet;
@@ -87,6 +90,21 @@ yul::hvx::DeliveryResult::type HvxMessenger::receiveRelayMessage(
                << packet.data.size() << " bytes]: " << error.what();
   }
   return Result::NotDelivered;
+}
+
+// What a kill interrupts, or a full disk, comes again after the next start. What has come again is
+// removed first: it may have been what ended the process.
+void HvxMessenger::receiveWaiting(data::WaitingPacket& packet) {
+  if (packet.isOld && !packet.remove(core_.db)) return;
+  const auto errors = yul::db::diskFullErrors();
+  const yul::hvx::MessageIn message{{packet.from.text(), {}}, 0, packet.data, packet.timestamp};
+  yul::guarded(*this, [&] {
+    packet.contentType == yul::hvx::content_type::cmime ? core_.cmime.receive(message)
+                                                        : receiveRelayMessage(message);
+  });
+  const bool isHandled = yul::db::diskFullErrors() == errors;
+  if (packet.isOld && !isHandled) packet.store(core_.db);  // there is the room that it had
+  if (!packet.isOld && isHandled) packet.remove(core_.db);
 }
 
 bool HvxMessenger::prv_postpone(const yul::hvx::MessageIn& packet,

@@ -31,6 +31,7 @@ class IdGenerator;
 class Profile;
 class ServerRequestsState;
 class User;
+struct WaitingPacket;
 }  // namespace kmx::data
 namespace kmx::db {
 class MasterDb;
@@ -152,6 +153,8 @@ class HvxMessenger {
 
   // A packet from the relay.
   yul::hvx::DeliveryResult::type receiveRelayMessage(const yul::hvx::MessageIn& packet);
+  // One that was stored until now.
+  void receiveWaiting(data::WaitingPacket& packet);
 
   // The one message at pos, which moves behind it. What was inside an EphemeralMessage (unwrapped
   // in dispatch.cpp) or a ProtectedMessage (by ProtectedMessages) comes back this way.

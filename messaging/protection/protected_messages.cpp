@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "messaging/conversations/chats/conferences.h"
+#include "messaging/conversations/chats/early_messages.h"
 #include "messaging/hvx_messenger/hvx_messenger.h"
 #include "messaging/protection/chat_protection.h"
 #include "messaging/protection/pending_messages.h"
@@ -125,7 +126,7 @@ void ProtectedMessages::receiveProtectedMessage(const EnvelopeIn& envelope,
 
   auto& keys = core_.db.keyStore();
   try {
-    const auto cipher = prv_cipherOf(message, from);
+    const auto cipher = prv_cipherOf(envelope, message, from);
     if (!cipher) return;
     const auto& [keyName, signingKeyName, prefix] = *cipher;
     const auto isSignedWith = [&](const std::string& name) {
@@ -158,9 +159,9 @@ void ProtectedMessages::receiveProtectedMessage(const EnvelopeIn& envelope,
 }
 
 // A conference has a key of its own; two users share one for all their chats. None when the sender
-// was told that the user isn't in the conference.
+// was told that the user isn't in the conference, or the message waits for his invitation.
 std::optional<ProtectedMessages::Cipher> ProtectedMessages::prv_cipherOf(
-    const ProtectedMessage& message, const data::User& from) const {
+    const EnvelopeIn& envelope, const ProtectedMessage& message, const data::User& from) const {
   using namespace yul::crypto;
   const std::uint32_t counter = message.counter;
   if (!message.keyId) {
@@ -191,6 +192,10 @@ std::optional<ProtectedMessages::Cipher> ProtectedMessages::prv_cipherOf(
   } catch (const Conversation::blocked&) {
     return leave("Conversation externalId=" + *message.keyId + " is blocked");
   } catch (const data::not_found& error) {
+    // Who can't be told later has to learn now that it wasn't taken.
+    if (from.protectionEnabled && core_.conversations.early->keep(envelope, *message.keyId)) {
+      return std::nullopt;
+    }
     return leave(error.what());
   }
 }

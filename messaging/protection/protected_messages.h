@@ -59,7 +59,8 @@ class ProtectedMessages : public yul::Concern<ProtectionManager> {
   bool prv_mustBeProtected(const data::User* from, const Unprotected& message) const;
   std::optional<data::User> prv_userWith(const yul::pin::Pin* pin) const;
 
-  std::optional<Cipher> prv_cipherOf(const yul::yul_im::ProtectedMessage& message,
+  std::optional<Cipher> prv_cipherOf(const EnvelopeIn& envelope,
+                                     const yul::yul_im::ProtectedMessage& message,
                                      const data::User& from) const;
   void prv_dispatch(const EnvelopeIn& envelope, const yul::yul_im::ProtectedMessage& message,
                     const std::string& plaintext, const data::User& from);

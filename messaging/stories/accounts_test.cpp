@@ -122,6 +122,21 @@ TEST_F(Accounts, WhatWaitsOutlastsHoursWithoutAConnection) {
   gets(ann, "it's me");
 }
 
+TEST_F(Accounts, WhatMembersWriteWaitsBehindAnInvitationThatWaits) {
+  ann.sleep(0s);
+  startAsContacts({ann, bob, cat});
+  const server::Account moved{"2e000005", bob.registrationId};
+  server.hold(lookUp);
+  send(ConfInvite("K", cat.pin + ":Cat,", {}, "Bob", {}, {}, {}, {}, {}, nullptr), moved);
+  auto text = wireText(1, "welcome", "K");
+  text.participants = moved.pin + ":Bob,";
+  inject(ann, text, cat);
+  for (int i = 0; i < 3; ++i) ann.sleep(1min), ann.settle();
+  EXPECT_THAT(contents(ann), ElementsAre());
+  server.release();
+  gets(ann, "welcome");
+}
+
 TEST_F(Accounts, WhatWaitsOutlastsAKill) {
   startAsContacts({ann, bob});
   const server::Account moved{"2e000005", bob.registrationId};

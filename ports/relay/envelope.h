@@ -11,6 +11,10 @@ struct EphemeralMessage;
 struct PacketInfo;
 }  // namespace yul::yul_im
 
+namespace yul::hvx {
+struct MessageIn;
+}
+
 namespace kmx::core {
 
 // How a protocol message came.
@@ -23,6 +27,7 @@ struct EnvelopeIn {
   const yul::yul_im::EphemeralMessage* ephemeral = nullptr;  // inside an EphemeralMessage
   std::optional<std::uint32_t> expiry = {};                  // seconds, of a protected chat
   std::size_t messages = 1;                                  // in the packet
+  const yul::hvx::MessageIn* packet = nullptr;               // when this is all that it holds
 };
 
 }  // namespace kmx::core

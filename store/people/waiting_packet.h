@@ -5,7 +5,7 @@
 namespace kmx::data {
 
 // A packet that counts as delivered, and is handled once it is known whether the account that it
-// names is on its sender's PIN.
+// names is on its sender's PIN; or one without an account, once the user is in its conference.
 struct WaitingPacket {
   bool store(MasterDb& db);  // also once more, in its old place
   bool remove(MasterDb& db) const;

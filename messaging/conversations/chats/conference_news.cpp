@@ -4,6 +4,7 @@
 #include <list>
 
 #include "messaging/conversations/chats/conferences.h"
+#include "messaging/conversations/chats/early_messages.h"
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/texts/sending.h"
 #include "messaging/protection/protected_messages.h"
@@ -238,9 +239,11 @@ void Conferences::receiveConfInvite(const EnvelopeIn& envelope, const ConfInvite
       }
     }
     handling.keepAndPublish();
-    if (prv_answerDenied(*handling.conversation) || invitation.suppressAck.value_or(false)) return;
-    owner_.sending->sendUntracked(ConfAck(invitation.convId, nullptr),
-                                  {RecipientAddress(from.text())}, *handling.conversation);
+    if (!prv_answerDenied(*handling.conversation) && !invitation.suppressAck.value_or(false)) {
+      owner_.sending->sendUntracked(ConfAck(invitation.convId, nullptr),
+                                    {RecipientAddress(from.text())}, *handling.conversation);
+    }
+    owner_.early->take(invitation.convId);
   } catch (const yul::pin::invalid_pin& e) {
     YUL_LOG(4) << owner_ << ": Invalid ownerPin in " << handling << ": " << e.what()
                << "; ignoring message";
@@ -257,7 +260,7 @@ void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& jo
   Handling handling(owner_, core_, envelope, join, from);
   try {
     const data::Pin pin(join.pin);
-    if (std::ranges::count(left_, join.convId)) {
+    if (hasLeft(join.convId)) {
       YUL_LOG(5) << owner_ << ": Ignoring " << handling << " for one that the user has left";
       return sendConfLeave(join.convId, from, {{pin.text(), {}}}, ConfLeaveReason::None);
     }
@@ -290,6 +293,7 @@ void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& jo
     if (isNews && handling.conversation->has(Conversation::Protected)) {
       prv_introduceToInvitees(*handling.conversation, *joiner);
     }
+    owner_.early->take(join.convId);
   } catch (const yul::pin::invalid_pin& e) {
     YUL_LOG(4) << owner_ << ": Invalid pin=" << join.pin << " in " << handling << ": " << e.what()
                << "; ignoring message.";
@@ -298,6 +302,10 @@ void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& jo
   } catch (const db_error& e) {
     logUnhandled(owner_, handling, e);
   }
+}
+
+bool Conferences::hasLeft(const std::string& externalId) const {
+  return std::ranges::count(left_, externalId);
 }
 
 void Conferences::prv_remember(std::deque<std::string>& list, const std::string& externalId) {

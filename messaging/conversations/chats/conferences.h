@@ -62,6 +62,7 @@ class Conferences : public yul::Concern<ConversationManager> {
   bool applyDeliveryInfo(const yul::hvx::DeliveryInfo& info);
   // Whoever hasn't heard of it may still speak of the user as a member.
   void rememberLeft(const std::string& externalId) { prv_remember(left_, externalId); }
+  bool hasLeft(const std::string& externalId) const;  // in this run
   // Members were told that the user isn't in a conference of which he doesn't know. His invitation
   // may still be on its way: then they have to hear that he is.
   void rememberDenied(const std::string& externalId) { prv_remember(denied_, externalId); }

@@ -1,5 +1,6 @@
 #include "messaging/conversations/removal/message_recall.h"
 
+#include "messaging/conversations/chats/early_messages.h"
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/removal/message_removal.h"
 #include "messaging/conversations/removal/removed.h"
@@ -154,9 +155,10 @@ void MessageRecall::prv_sendResult(const TextMessage& message) {
 }
 
 // Only what the sender has written himself is looked for.
-void MessageRecall::receiveMessageRecallRequest(const EnvelopeIn&,
+void MessageRecall::receiveMessageRecallRequest(const EnvelopeIn& envelope,
                                                 const MessageRecallRequest& request,
                                                 const data::Pin& from) try {
+  if (owner_.early->keepBehind(envelope, request.convId)) return;
   const bool respond = request.responseRequested.value_or(true);
   const auto sender = knownUser(core_.db, from);
   const auto find = [&](const data::User& author) {

@@ -59,6 +59,7 @@ TEST_F(Peers, ATextThatComesTwiceIsStoredOnce) {
 }
 
 TEST_F(Peers, WhatIsDroppedLeavesNoTrace) {
+  ann.sleep(std::chrono::seconds(0));
   startAnnAlone();
   const auto everything = [&] {
     return ann.sql("select (select count(*) from Users), (select count(*) from Conversations)");
@@ -76,6 +77,7 @@ TEST_F(Peers, WhatIsDroppedLeavesNoTrace) {
     text.participants = members;
     inject(ann, text, dan);
   }
+  ann.sleep(std::chrono::minutes(2)), ann.settle();
   awaitSent(ann, Type::ConfLeave);
   inject(ann, ConfInvite("K", "", {}, {}, "a key in the clear", {}, {}, {}, {}, nullptr), dan);
   inject(ann, ConfInvite("PRV:K", "2e000005:Eve,", {}, {}, {}, {}, {}, {}, {}, nullptr), dan);

@@ -5,6 +5,7 @@ namespace {
 
 using namespace testing_support;
 using namespace yul::yul_im;
+using namespace std::chrono_literals;
 
 struct Conferring : ChatStory {
   // Ann's, with Bob and Cat in it.
@@ -185,13 +186,47 @@ TEST_F(Conferring, WhoHasLeftIsNotBroughtBackByWhoDidntKnow) {
   EXPECT_THAT(bob.list("conversation"), testing::IsEmpty());
 }
 
-TEST_F(Conferring, WhoseInvitationIsOvertakenByATextIsAMemberAllTheSame) {
+TEST_F(Conferring, WhatComesBeforeAnInvitationWaitsForIt) {
+  startAsContacts({ann, bob, cat, dan});
+  startConference();
+  treat(Type::ConfInvite, {server::Fate::Hold});
+  invite(ann, atAnn, dan);
+  for (Phone* phone : {&bob, &cat}) notes(*phone, "ConfUserJoined", dan);
+  dan.stop();
+  write(bob, atBob, "welcome");
+  bob.say(R"({"recallMessage":{"conversationUri":"$","id":"$"}})", atBob,
+          write(bob, atBob, "oops"));
+  awaitSent(bob, Type::MessageRecallRequest);
+  const auto id = write(cat, atCat, "hello");
+  awaitSent(cat, Type::TextMessage);
+  dan.start();
+  reaches(cat, id, "Delivered");
+  dan.awaitLog("waits for the invitation", 4);
+  dan.kill();
+  server.behave();
+  dan.start();
+  joins(dan);
+  gets(dan, "hello");
+  EXPECT_EQ(contents(dan), (Texts{"", "welcome", " ", "hello"}));
+  reaches(cat, write(cat, atCat, "all here?"), "Delivered");
+  gets(dan, "all here?");
+  for (Phone* phone : {&ann, &bob, &cat}) {
+    EXPECT_EQ(members(*phone), (Texts{ann.pin, bob.pin, cat.pin, dan.pin}));
+    EXPECT_EQ(phone->sql("select * from TextMessages where ConfUserLeftReason >= 0"), Texts{});
+  }
+  EXPECT_EQ(dan.sql("select * from WaitingPackets"), Texts{});
+}
+
+TEST_F(Conferring, WhoseInvitationIsLateIsAMemberAllTheSame) {
+  dan.sleep(0s);
   startAsContacts({ann, bob, cat, dan});
   startConference();
   treat(Type::ConfInvite, {server::Fate::Hold});
   invite(ann, atAnn, dan);
   notes(bob, "ConfUserJoined", dan);
   write(bob, atBob, "welcome");
+  dan.awaitLog("waits for the invitation");
+  dan.sleep(2min), dan.settle();
   for (Phone* phone : {&ann, &bob, &cat}) notes(*phone, "ConfUserLeft", dan);
   server.behave();
   joins(dan);

@@ -4,6 +4,7 @@
 #include <list>
 
 #include "messaging/conversations/chats/conferences.h"
+#include "messaging/conversations/chats/early_messages.h"
 #include "messaging/conversations/chats/private_chats.h"
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/removal/message_removal.h"
@@ -139,7 +140,10 @@ bool Arrival::prv_findConversation() {
     if (!isConference_) throw hvx::not_delivered(e.what());
     return prv_leaveUnknownConference("blocked");
   } catch (const data::not_found&) {
-    return !isConference_ || prv_leaveUnknownConference("unknown");
+    if (!isConference_) return true;
+    if (!owner_.early->keep(envelope_, *text_.convId)) return prv_leaveUnknownConference("unknown");
+    processed_.decide(false);
+    return false;
   } catch (const db_error& e) {
     YUL_LOG(3) << owner_ << ": Failed to lookup conversation by externalId=" << *text_.convId
                << " for " << logged_ << ": " << e.what();

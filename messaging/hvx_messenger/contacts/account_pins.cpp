@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "messaging/cmime/cmime_messenger.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "ports/relay/message.h"
@@ -12,6 +11,8 @@
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/account/device_switch.h"
 #include "protocol/account/platform_control.h"
+#include "protocol/chats/conference_messages.h"
+#include "protocol/packet.h"
 #include "runtime/db/errors.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
@@ -52,6 +53,16 @@ std::vector<std::pair<std::int64_t, Pin>> accountsIn(const HvxMessenger& owner,
     }
   }
   return accounts;
+}
+
+bool isInvitation(std::string_view packet, const std::string& conference) try {
+  using namespace yul::yul_im;
+  const Deserializer content(packet);
+  const auto* pos = content.begin;
+  return pos < content.end && *pos == Message::ConfInvite &&
+         ConfInvite(pos, content.end).convId == conference;
+} catch (const yul::yul_im::invalid_message&) {
+  return false;
 }
 
 }  // namespace
@@ -102,10 +113,21 @@ void AccountPins::resume() {
   std::vector<data::WaitingPacket> packets;
   data::WaitingPacket::loadAll(core_.db, packets);
   for (auto& packet : packets) {
+    if (!packet.registrationId) continue;  // of EarlyMessages
     packet.isOld = true;
     prv_add(std::move(packet));
   }
   for (const auto& entry : questions_) prv_awaitAnswer(entry.first);  // there is no token yet
+}
+
+bool AccountPins::mayInviteTo(const std::string& conference) const {
+  if (!core_.transport.isConnected()) return true;
+  return std::ranges::any_of(questions_, [&](const auto& entry) {
+    return std::ranges::any_of(entry.second.packets, [&](const data::WaitingPacket& packet) {
+      return packet.contentType == yul::hvx::content_type::yulIm &&
+             isInvitation(packet.data, conference);
+    });
+  });
 }
 
 bool AccountPins::prv_isElsewhere(std::int64_t registrationId, const Pin& pin) const {
@@ -181,24 +203,11 @@ void AccountPins::prv_onAnswer(std::int64_t registrationId, const Pin& asker,
   if (isOpen && yul::db::diskFullErrors() == errors) prv_handle(registrationId);
 }
 
-// What a kill interrupts, or a full disk, comes again after the next start. What has come again is
-// removed first: it may have been what ended the process.
 void AccountPins::prv_handle(std::int64_t registrationId) {
   auto question = questions_.extract(registrationId);
   if (question.mapped().timer) question.mapped().timer->cancel();
   const bool wasHandling = std::exchange(isHandling_, true);
-  for (auto& packet : question.mapped().packets) {
-    if (packet.isOld && !packet.remove(core_.db)) continue;
-    const auto errors = yul::db::diskFullErrors();
-    const yul::hvx::MessageIn message{{packet.from.text(), {}}, 0, packet.data, packet.timestamp};
-    yul::guarded(owner_, [&] {
-      packet.contentType == yul::hvx::content_type::cmime ? core_.cmime.receive(message)
-                                                          : owner_.receiveRelayMessage(message);
-    });
-    const bool isHandled = yul::db::diskFullErrors() == errors;
-    if (packet.isOld && !isHandled) packet.store(core_.db);  // there is the room that it had
-    if (!packet.isOld && isHandled) packet.remove(core_.db);
-  }
+  for (auto& packet : question.mapped().packets) owner_.receiveWaiting(packet);
   isHandling_ = wasHandling;
 }
 

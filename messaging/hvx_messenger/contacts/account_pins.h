@@ -37,6 +37,8 @@ class AccountPins : public yul::Concern<HvxMessenger> {
                 const yul::hvx::MessageIn& packet);
   void handleKnown();  // what waits for an answer that the contact list has brought
   void resume();       // what waited when the last run ended
+  // Whether an invitation to it waits, or can't come yet.
+  bool mayInviteTo(const std::string& conference) const;
 
   // What the profile service knows of accounts that were looked up.
   void update(const yul::json::parser::Array& pins);

@@ -369,6 +369,26 @@ TEST_F(ProtectedChat, GrowsIntoAConferenceWithANewKey) {
   expectNowhere("swordfish", {ann, bob, cat});
 }
 
+TEST_F(ProtectedChat, WhatComesBeforeTheKeyOfItsConferenceWaitsForIt) {
+  startProtected(*this, {ann, bob, cat}, automaticClient);
+  const auto chat = startChat(ann, bob);
+  startChat(cat, bob);
+  for (Phone* phone : {&ann, &cat}) exchangeEnds(*phone, offerKeys(*phone, bob, ""), "Success");
+  server.intercept([&](const server::Packet& packet) -> std::optional<server::Verdict> {
+    const bool isInvitation = packet.from == ann.pin && packet.destinations == Texts{cat.pin} &&
+                              carries(packet, Type::ProtectedMessage);
+    return isInvitation ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
+  });
+  ann.say(R"({"inviteToConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", chat,
+          cat.pin);
+  const auto bobs = chatOf(bob.seesIn("message", R"({"type":"ConfUserJoined"})"));
+  write(bob, bobs, "a swordfish");
+  cat.awaitLog("waits for the invitation");
+  server.behave();
+  gets(cat, "a swordfish");
+  EXPECT_EQ(bob.sql("select * from TextMessages where ConfUserLeftReason >= 0"), Texts{});
+}
+
 TEST_F(ProtectedChat, AnExpiredTextLeavesOnlyItsPlace) {
   const auto chat = startWithKeys();
   const auto text =
