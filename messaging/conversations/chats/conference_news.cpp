@@ -85,7 +85,7 @@ class Handling : public yul::Concern<ConversationManager> {
   Conversation::ParticipantRef enter(data::User& invitor, data::User* owner, bool bringsKey) {
     Conversation::ParticipantRef entry;
     conversation = ifFound([&] { return Conversation::loadByExternalId(core_.db, convId_); });
-    if (conversation && conversation->channelId) {  // its reader has chosen the id
+    if (conversation && prv_hasIdOfAnother(invitor)) {
       conversation->changeExternalId();
       owner_.publisher->publishConversation(ListMessage::listChange, *conversation);
       conversation.reset();
@@ -150,6 +150,16 @@ class Handling : public yul::Concern<ConversationManager> {
   std::optional<Conversation> conversation;
 
  private:
+  // In a channel its reader has chosen the id. The chat of two takes that of a file, which may have
+  // come before the invitation to its conference; only the partner makes the chat a conference.
+  bool prv_hasIdOfAnother(const data::User& invitor) const {
+    if (conversation->channelId) return true;
+    return message_.type() == Message::ConfInvite && !conversation->has(Conversation::Conference) &&
+           !conversation->has(Conversation::Private) &&
+           !conversation->has(Conversation::Protected) &&
+           !findParticipant(core_.db, *conversation, invitor);
+  }
+
   const EnvelopeIn& envelope_;
   const MessageTle& message_;
   const std::string& convId_;

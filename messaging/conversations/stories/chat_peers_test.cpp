@@ -1,6 +1,7 @@
 #include "protocol/chats/channel_messages.h"
 #include "protocol/chats/chat_messages.h"
 #include "protocol/chats/conference_messages.h"
+#include "protocol/chats/file_transfer.h"
 #include "testing/chat_story.h"
 
 namespace {
@@ -83,6 +84,21 @@ TEST_F(Peers, WhatIsDroppedLeavesNoTrace) {
   inject(ann, ConfInvite("PRV:K", "2e000005:Eve,", {}, {}, {}, {}, {}, {}, {}, nullptr), dan);
   inject(ann, ConfJoin("K", "no PIN", {}, {}, {}, {}, nullptr), dan);
   EXPECT_EQ(everything(), before);
+}
+
+// A file doesn't tell whether its chat is a conference.
+TEST_F(Peers, AFileThatComesBeforeAnInvitationLeavesTheChatOfTwoAlone) {
+  startAnnAlone();
+  const auto chat = startChat(ann, bob);
+  const FileTransferBlob file("a/b", 9, 1, 0, FileTransferBlob::Type::Request, {}, {}, "K", {},
+                              nullptr, {}, {}, {}, {});
+  inject(ann, file, bob);
+  EXPECT_EQ(externalIdOf(ann, chat), "K");
+  inject(ann, ConfInvite("K", bob.pin + ":Bob,", {}, {}, {}, {}, {}, {}, {}, nullptr), cat);
+  const auto conference = chatOf(ann.seesIn("message", R"({"type":"ConfWeJoined"})"));
+  EXPECT_EQ(externalIdOf(ann, conference), "K");
+  EXPECT_NE(conference, chat);
+  ann.seesIn("conversation", R"({"conversationUri":"$","isConference":false})", chat);
 }
 
 TEST_F(Peers, AnUnprotectedWordGivesNobodyASigningKey) {

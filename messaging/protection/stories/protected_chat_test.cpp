@@ -29,6 +29,7 @@ struct ProtectedChat : ProtectionStory {
     phone.wipe();
     phone.forget();
     phone.setUp(contacts);
+    phone.sleep(0s);
     phone.start();
   }
   // What Bob answers to a message.
@@ -260,6 +261,7 @@ TEST_F(ProtectedChat, WhoHasLostAConferenceIsShownToHaveLeftItOnceThereAreKeys) 
   ann.forget();
   exchangeEnds(ann, offerKeys(ann, bob, ""), "Success");
   reaches(ann, write(ann, conference, "anybody?"), "Delivered");
+  bob.sleep(2min), bob.settle();  // no invitation is on its way
   const auto note = ann.seesIn("message", R"({"type":"ConfUserLeft"})");
   EXPECT_EQ(note["senderUri"], userOf(ann, bob));
   gets(cat, "anybody?");
