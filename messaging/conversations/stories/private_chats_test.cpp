@@ -95,12 +95,14 @@ TEST_F(InPrivate, RequestsThatCrossAgreeOnOneChat) {
 }
 
 TEST_F(InPrivate, AnUnansweredRequestRunsOutOnEitherSide) {
+  ann.sleep(0s);
   startAsContacts({ann, bob});
   ask();
   age(bob, 28);
   for (Phone* phone : {&ann, &bob}) ends(*phone, "NoResponse");
   ask();
-  age(ann, 45);
+  ann.sleep(1min);  // in a moment, so that it can't run out for Bob first
+  ann.pass();
   ends(ann, "NoResponse");
   ends(bob, "Cancelled");
 }
