@@ -1,5 +1,6 @@
 #include "groups/core/group/group_manager.h"
 
+#include "groups/common/text.h"
 #include "groups/core/group/group_creation.h"
 #include "groups/core/group/group_icons.h"
 #include "groups/core/group/group_leaving.h"
@@ -15,6 +16,7 @@ namespace kgx::core {
 
 GroupManager::GroupManager(Neighbours neighbours, Options options)
     : core_(neighbours),
+      newMembers_(4 * core_.globals.options.maxMembersPerGroup, std::chrono::hours(1)),
       options(std::move(options)),
       creation(std::make_unique<GroupCreation>(*this, core_)),
       settings(std::make_unique<GroupSettings>(*this, core_)),
@@ -38,9 +40,10 @@ std::uint32_t GroupManager::getRemainingMemberCapacity(std::uint32_t groupId) co
   return limit - std::min(limit, core_.db.getTableSize(groupId, TableId::GroupMembers));
 }
 
-bool GroupManager::isOvercrowded(std::uint32_t groupId) const {
-  return core_.db.getTableSize(groupId, TableId::GroupMembers) >=
-         2 * core_.globals.options.maxMembersPerGroup;
+bool GroupManager::takesNewMember(std::uint32_t groupId, const Pin& teller) {
+  return core_.db.getTableSize(groupId, TableId::GroupMembers) <
+             2 * core_.globals.options.maxMembersPerGroup &&
+         newMembers_.take(utils::joinIdAndPin(groupId, teller));
 }
 
 }  // namespace kgx::core

@@ -7,6 +7,7 @@
 #include "groups/common/profiler.h"
 #include "groups/forward.h"
 #include "runtime/os/permissions.h"
+#include "runtime/quota.h"
 #include "runtime/version/version.h"
 
 namespace kgx::core {
@@ -60,12 +61,14 @@ class GroupManager {
 
   bool isMaxGroupsReached() const;
   std::uint32_t getRemainingMemberCapacity(std::uint32_t groupId) const;
-  // Whether there are more than two inviters who don't know of each other can have let in.
-  bool isOvercrowded(std::uint32_t groupId) const;
+  // Not more than two inviters who don't know of each other can have let in, nor without end from
+  // one who has them come and go.
+  bool takesNewMember(std::uint32_t groupId, const Pin& teller);
 
  private:
   utils::ServiceProfiler profiler_{"GroupManager"};
   const Neighbours core_;
+  yul::Quota newMembers_;
 
  public:
   const Options options;

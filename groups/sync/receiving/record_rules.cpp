@@ -103,8 +103,7 @@ bool RecordRules::prv_processRecord(ReceivedRecord& in) {
   const auto stored = core_.db.getRecord(in.groupId, tableId, in.record.key);
   if (!stored) {
     if (tableId == TableId::GroupMembers && !in.isDeletion() &&
-        (core_.groups.isOvercrowded(in.groupId) ||
-         !newMembers_.take(utils::joinIdAndPin(in.groupId, in.sender)))) {
+        !core_.groups.takesNewMember(in.groupId, in.sender)) {
       YUL_LOG(3) << logName << weighing << "too many members; ignoring a new one";
       in.operation = UpdateIgnored;
       return true;

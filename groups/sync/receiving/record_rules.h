@@ -21,8 +21,6 @@ class RecordRules : public yul::Concern<GroupSyncReceiver> {
   bool prv_olderMemberRecordWins(const ReceivedRecord& in, const database::Record& stored);
   bool prv_writeRecord(ReceivedRecord& in, std::uint32_t tableId);
   bool prv_deleteRecord(const ReceivedRecord& in, std::uint32_t tableId);
-
-  yul::Quota newMembers_{200, std::chrono::hours(1)};  // from each member of a group
 };
 
 }  // namespace kgx::sync
