@@ -73,15 +73,11 @@ void moveDirectory(const fs::path& from, const fs::path& to) {
 
 void removeUnreferenced(db::MasterDb& db, db::Sql table, db::Sql column, const fs::path& directory,
                         std::string_view exempt) {
-  std::set<std::string, std::less<>> ids;
+  std::set<std::string> ids;
   const auto text = ": Error retrieving all " + std::string(table.text()) + " ids: ";
   if (!succeeds(className, text, [&] {
-        db::Query rows(db, db::Sql("select ") + column + " from " + table);
-        while (rows.next()) {
-          std::optional<std::string> id;
-          rows >> id;
-          if (id) ids.insert(*id);
-        }
+        ids = db::Query(db, db::Sql("select ") + column + " from " + table)
+                  .column<std::string, std::set>();
       })) {
     return;
   }

@@ -30,7 +30,7 @@ std::vector<std::string> deleteRows(AdsDb& db, const Removal& removal) {
   } else {
     Query rows(db, "select ListId from Ads where " + removal.condition);
     removal.bind(rows);
-    while (rows.next()) rows >> listIds.emplace_back();
+    listIds = rows.column<std::string>();
   }
   if (!listIds.empty()) {
     Query query(

@@ -236,10 +236,7 @@ bool Channel::removeIfFailed(MasterDb& db, std::int64_t id, Removed* removed) {
 bool Channel::loadAll(MasterDb& db, std::vector<Channel>& channels) {
   channels.clear();
   return succeeds(className, ": Error retrieving Channels: ", [&] {
-    Query rows(db, "select ChannelId from Channels");
-    while (rows.next()) {
-      std::int64_t id;
-      rows >> id;
+    for (const auto id : Query(db, "select ChannelId from Channels").column<std::int64_t>()) {
       channels.emplace_back(db, id);
     }
   });

@@ -101,10 +101,8 @@ void ChannelData::syncDirectories(MasterDb& db) {
   kmx::data::files::removeUnreferenced(db, "ChannelData", "ChannelDataId",
                                        db.config().channelsDirectory);
   succeeds(className, ": Failed to retrieve channel data ids to syncronize directories: ", [&] {
-    Query rows(db, "select ChannelDataId from ChannelData");
-    while (rows.next()) {
-      std::int64_t id;
-      rows >> id;
+    for (const auto id :
+         Query(db, "select ChannelDataId from ChannelData").column<std::int64_t>()) {
       const auto directory = getDirectory(db, id);
       std::error_code error;
       if (fs::is_directory(directory, error)) continue;

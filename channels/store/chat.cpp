@@ -204,13 +204,9 @@ bool Chat::isChannelChat(MasterDb& db, const std::string& externalId) try {
 void Chat::removeAll(MasterDb& db, std::int64_t channelId, std::vector<ConversationUri>& removed,
                      std::vector<kmx::data::RemovedUser>& removedUsers) {
   db::Transaction transaction(db);
-  std::vector<std::int64_t> ids;
-  {
-    Query rows(db, "select ConversationId from Conversations where ChannelId = @channelId");
-    rows.bind("@channelId", channelId);
-    while (rows.next()) rows >> ids.emplace_back();
-  }
-  for (const auto id : ids) {
+  for (const auto id : Query(db, "select ConversationId from Conversations where ChannelId = @id")
+                           .bind("@id", channelId)
+                           .column<std::int64_t>()) {
     ConversationUri uri;
     if (!remove(db, id, removedUsers, &uri)) {
       throw yul::db::db_error("Can't remove channel chat with id=" + std::to_string(id));

@@ -198,14 +198,10 @@ bool ChannelConversation::removeByChannel(MasterDb& db, const ChannelExternalUri
   return succeeds(className, text, [&] {
     db::Transaction transaction(db);
     const auto channelDataId = ChannelData::getId(db, channel.value());
-    {
-      Query rows(db, "select Id from ChannelConversation where ChannelDataId = @channelDataId");
-      rows.bind("@channelDataId", channelDataId);
-      while (rows.next()) {
-        std::string id;
-        rows >> id;
-        removed.emplace_back("id", std::move(id));
-      }
+    for (auto& id : Query(db, "select Id from ChannelConversation where ChannelDataId = @id")
+                        .bind("@id", channelDataId)
+                        .column<std::string>()) {
+      removed.emplace_back("id", std::move(id));
     }
     Query(db, "delete from ChannelConversation where ChannelDataId = @channelDataId")
         .bind("@channelDataId", channelDataId)

@@ -224,11 +224,7 @@ bool ChannelNotification::findIds(MasterDb& db, std::vector<kmxds::Emittable>& i
         .bind("@types", std::int64_t{bits})
         .bind("@targetPost", targetPost)
         .bind("@targetComment", targetComment);
-    while (rows.next()) {
-      std::int64_t id;
-      rows >> id;
-      ids.emplace_back(id);
-    }
+    for (const auto id : rows.column<std::int64_t>()) ids.emplace_back(id);
   });
 }
 

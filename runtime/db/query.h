@@ -132,6 +132,18 @@ class Query {
     return result;
   }
 
+  // The first column of all rows: column<std::int64_t>(), column<std::string, std::set>().
+  template <class T, template <class...> class Container = std::vector>
+  Container<T> column() {
+    Container<T> values;
+    while (next()) {
+      T value;
+      *this >> value;
+      values.insert(values.end(), std::move(value));
+    }
+    return values;
+  }
+
  private:
   Query(std::string_view sql, StatementCache& statements);
 

@@ -45,7 +45,7 @@ TEST_F(QueryTest, NestsAndForgetsOnlyWhatDoesNotRun) {
       other += " ";
       EXPECT_EQ(Query(statements, other).value<int>(), 1);
     }
-    while (inner.next()) inner >> seen.emplace_back();
+    std::ranges::copy(inner.column<int>(), std::back_inserter(seen));
   }
   EXPECT_THAT(seen, ElementsAre(1, 2, 2));
   EXPECT_LT(statements.recent().size(), 200u);

@@ -235,14 +235,12 @@ bool DownloadInvitation::removeIncoming(MasterDb& db, std::int64_t pcid,
       "::remove(): Error removing incoming invitations for pcid=" + std::to_string(pcid) + ": ";
   return succeeds("kmx::data::DownloadInvitation", text, [&] {
     db::Transaction transaction(db);
-    std::vector<std::int64_t> ids;
-    {
-      Query rows(db,
-                 "select D.DownloadInvitationId from DownloadInvitations D"
-                 " join Apps A on A.AppId = D.AppId where D.Incoming = 1 and A.Pcid = @pcid");
-      rows.bind("@pcid", pcid);
-      while (rows.next()) rows >> ids.emplace_back();
-    }
+    const auto ids =
+        Query(db,
+              "select D.DownloadInvitationId from DownloadInvitations D"
+              " join Apps A on A.AppId = D.AppId where D.Incoming = 1 and A.Pcid = @pcid")
+            .bind("@pcid", pcid)
+            .column<std::int64_t>();
     for (const auto id : ids) {
       Query(db, "delete from DownloadInvitations where DownloadInvitationId = @id")
           .bind("@id", id)

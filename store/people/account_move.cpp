@@ -39,15 +39,13 @@ void takeSigningKey(const Conversation& chat, const User& user, const User& form
 // What the former has said stays under his name, but what he was told has yet to reach the user. If
 // both were told, that counts which went to the device.
 void takePlaces(MasterDb& db, User& user, const User& former) {
-  std::vector<std::int64_t> chats;
-  {
-    Query rows(db,
-               "select P.ConversationId from Participants P join Conversations C"
-               " on C.ConversationId = P.ConversationId"
-               " where P.UserId = @id and P.State = @active and C.ChannelId is null");
-    rows.bind("@id", former.id).bind("@active", active);
-    while (rows.next()) rows >> chats.emplace_back();
-  }
+  const auto chats = Query(db,
+                           "select P.ConversationId from Participants P join Conversations C"
+                           " on C.ConversationId = P.ConversationId"
+                           " where P.UserId = @id and P.State = @active and C.ChannelId is null")
+                         .bind("@id", former.id)
+                         .bind("@active", active)
+                         .column<std::int64_t>();
   for (const auto id : chats) {
     auto chat = Conversation::loadById(db, id, true);
     if (!succeeds([&] { chat.addParticipant(user, active); })) continue;  // it is full

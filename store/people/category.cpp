@@ -146,11 +146,7 @@ bool Category::loadContents(MasterDb& db, std::int64_t id, std::vector<UserUri>&
   return succeeds(className, ": Error retrieving contents of Category: ", [&] {
     Query rows(db, "select UserId from Contacts where CategoryId = @id");
     rows.bind("@id", id);
-    while (rows.next()) {
-      std::int64_t userId;
-      rows >> userId;
-      users.emplace_back(userId);
-    }
+    for (const auto userId : rows.column<std::int64_t>()) users.emplace_back(userId);
   });
 }
 

@@ -34,11 +34,7 @@ std::int64_t knownCategory(MasterDb& db, std::optional<std::int64_t> id) {
 }
 
 std::vector<std::int64_t> idsOf(MasterDb& db, Sql sql, std::int64_t owner) {
-  std::vector<std::int64_t> ids;
-  Query rows(db, sql);
-  rows.bind("@id", owner);
-  while (rows.next()) rows >> ids.emplace_back();
-  return ids;
+  return Query(db, sql).bind("@id", owner).column<std::int64_t>();
 }
 
 }  // namespace
@@ -488,11 +484,7 @@ bool Contact::prv_loadWhere(MasterDb& db, const db::SqlText& condition,
   return succeeds(className, ": Error retrieving contacts: ", [&] {
     Query rows(
         db, Sql("select C.UserId from Contacts C join Users U on U.UserId = C.UserId") + condition);
-    while (rows.next()) {
-      std::int64_t userId;
-      rows >> userId;
-      contacts.push_back(Contact(db, UserUri(userId)));
-    }
+    for (const auto id : rows.column<std::int64_t>()) contacts.push_back(Contact(db, UserUri(id)));
   });
 }
 
@@ -516,12 +508,7 @@ bool Contact::loadAllUsers(MasterDb& db, std::vector<User>& users) {
 bool Contact::loadAllIds(MasterDb& db, std::set<std::int64_t>& contactIds) {
   contactIds.clear();
   return succeeds(className, "::loadAllIds: Error retrieving contacts ids: ", [&] {
-    Query rows(db, "select ContactId from Contacts");
-    while (rows.next()) {
-      std::int64_t id;
-      rows >> id;
-      contactIds.insert(id);
-    }
+    contactIds = Query(db, "select ContactId from Contacts").column<std::int64_t, std::set>();
   });
 }
 
@@ -588,11 +575,7 @@ bool loadUris(const ListRequest& request, Sql condition, std::vector<T>& contact
   contacts.clear();
   return succeeds(className, ": Error retrieving contacts: ", [&] {
     Query rows(request.db, Sql("select UserId from Contacts") + condition);
-    while (rows.next()) {
-      std::int64_t userId;
-      rows >> userId;
-      contacts.emplace_back(UserUri(userId));
-    }
+    for (const auto id : rows.column<std::int64_t>()) contacts.emplace_back(UserUri(id));
   });
 }
 

@@ -400,12 +400,9 @@ bool Invitation::remove(MasterDb& db, std::int64_t id, std::optional<RemovedUser
 
 std::vector<std::int64_t> Invitation::removeAllOfUser(MasterDb& db, const UserUri& user) {
   db::Transaction transaction(db);
-  std::vector<std::int64_t> ids;
-  {
-    Query rows(db, "select InvitationId from Invitations where UserId = @id");
-    rows.bind("@id", user.value());
-    while (rows.next()) rows >> ids.emplace_back();
-  }
+  const auto ids = Query(db, "select InvitationId from Invitations where UserId = @id")
+                       .bind("@id", user.value())
+                       .column<std::int64_t>();
   Query(db, "delete from Invitations where UserId = @id").bind("@id", user.value()).run();
   transaction.commit();
   return ids;

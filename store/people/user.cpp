@@ -457,11 +457,8 @@ std::optional<RemovedUser> User::removeIfUnreferenced(MasterDb& db, std::int64_t
 void User::removeAllUnreferenced(MasterDb& db) {
   succeeds("kmx::data::User", ": Error removing unreferenced users: ", [&] {
     db::Transaction transaction(db);
-    std::vector<std::int64_t> ids;
-    {
-      Query rows(db, Sql("select UserId from Users where ") + unreferenced);
-      while (rows.next()) rows >> ids.emplace_back();
-    }
+    const auto ids =
+        Query(db, Sql("select UserId from Users where ") + unreferenced).column<std::int64_t>();
     for (const auto id : ids) removeIfUnreferenced(db, id);
     transaction.commit();
     YUL_LOG(5) << "kmx::data::User: Removed " << ids.size() << " unreferenced user records";

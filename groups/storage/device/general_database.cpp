@@ -336,11 +336,7 @@ utils::PinSet GeneralDatabase::getQuestionableGroupMembers(std::uint32_t groupId
                "and (@before is null or Timestamp > 0 and Timestamp < @before)");
     rows.bind("@id", groupId);
     rows.bind("@before", age ? std::optional(utils::certainNowMs() - age) : std::nullopt);
-    while (rows.next()) {
-      std::string pin;
-      rows >> pin;
-      pins.add(utils::pin::fromString(pin));
-    }
+    for (const auto& pin : rows.column<std::string>()) pins.add(utils::pin::fromString(pin));
     return pins;
   });
 }

@@ -20,11 +20,7 @@ DatabaseManager::Timestamps DatabaseManager::prv_pictureTimestamps(std::uint32_t
   Timestamps timestamps;
   Query rows(*this, "select Key from KGXRecords where GroupId = @groupId and TableId = @tableId");
   rows.bind("@groupId", groupId).bind("@tableId", prv_expectTableId(groupId, tables::pictures));
-  while (rows.next()) {
-    std::string key;
-    rows >> key;
-    timestamps.push_back(timeOf(key));
-  }
+  for (const auto& key : rows.column<std::string>()) timestamps.push_back(timeOf(key));
   YUL_LOG(6) << managerName << "::getAllPictures: Found " << timestamps.size()
              << " timestamps in groupId=" << groupId;
   return timestamps;
@@ -141,11 +137,7 @@ bool DatabaseManager::getOldPicturesIfAtLimit(std::uint32_t groupId, Timestamps&
                    "and TableId = @tableId order by Time limit @count");
         rows.bind("@groupId", groupId).bind("@tableId", id);
         rows.bind("@count", count - limit);
-        while (rows.next()) {
-          std::string key;
-          rows >> key;
-          timestamps.push_back(timeOf(key));
-        }
+        for (const auto& key : rows.column<std::string>()) timestamps.push_back(timeOf(key));
       });
 }
 

@@ -39,12 +39,10 @@ bool Conversation::remove(MasterDb& db, std::int64_t id, std::vector<RemovedUser
     const yul::db::LargeCache cache;
     db::Transaction transaction(db);
     const auto conversation = loadById(db, id, true);
-    std::vector<std::int64_t> users;
-    {
-      Query rows(db, "select UserId from Participants where ConversationId = @id and UserId != 0");
-      rows.bind("@id", id);
-      while (rows.next()) rows >> users.emplace_back();
-    }
+    const auto users =
+        Query(db, "select UserId from Participants where ConversationId = @id and UserId != 0")
+            .bind("@id", id)
+            .column<std::int64_t>();
     Query(db, "delete from Conversations where ConversationId = @id").bind("@id", id).run();
     try {
       db.keyStore().remove(conversation.keyName());
@@ -95,10 +93,10 @@ bool Conversation::clearAllHistory(MasterDb& db, std::vector<Conversation>& conv
 void Conversation::removeAllHidden(MasterDb& db, std::vector<RemovedUser>& removedUsers) {
   std::vector<std::int64_t> ids;
   succeeds(className, ": Error retrieving hidden Conversations: ", [&] {
-    Query rows(db,
-               "select ConversationId from Conversations"
-               " where UriId is null and ExternalId is null and not (Flags & 16)");
-    while (rows.next()) rows >> ids.emplace_back();
+    ids = Query(db,
+                "select ConversationId from Conversations"
+                " where UriId is null and ExternalId is null and not (Flags & 16)")
+              .column<std::int64_t>();
   });
   succeeds(className, ": Error removing hidden Conversations: ", [&] {
     db::Transaction transaction(db);  // each wait for the disk would be felt

@@ -137,14 +137,11 @@ bool RecentUpdate::markReadUpTo(MasterDb& db, std::int64_t id, std::vector<std::
   const auto text = ": Error marking RecentUpdates as read with Id <= " + std::to_string(id) + ": ";
   return succeeds(className, text, [&] {
     db::Transaction transaction(db);
-    marked.clear();
-    {
-      Query rows(db,
-                 "select RecentUpdateId from RecentUpdates where RecentUpdateId <= @id"
-                 " and IsRead = 0");
-      rows.bind("@id", id);
-      while (rows.next()) rows >> marked.emplace_back();
-    }
+    marked = Query(db,
+                   "select RecentUpdateId from RecentUpdates where RecentUpdateId <= @id"
+                   " and IsRead = 0")
+                 .bind("@id", id)
+                 .column<std::int64_t>();
     Query(db, "update RecentUpdates set IsRead = 1 where RecentUpdateId <= @id and IsRead = 0")
         .bind("@id", id)
         .run();
@@ -166,22 +163,20 @@ void RecentUpdate::removeMatching(MasterDb& db, const std::optional<UserUri>& us
   if (user && user->empty()) return;
   succeeds(className, ": Error removing matching RecentUpdates: ", [&] {
     db::Transaction transaction(db);
-    std::vector<std::int64_t> ids;
-    {
-      Query rows(db,
-                 "select R.RecentUpdateId from RecentUpdates R"
-                 " left join Contacts C on R.ContactId = C.ContactId"
-                 " left join Apps A on R.AppId = A.AppId"
-                 " where (@userId is null or @userId = case when R.ContactId is null then 0"
-                 " else C.UserId end) and (@type is null or R.Type = @type)"
-                 " and (A.Pcid is null or @allowPcid) and (@pcid is null or A.Pcid = @pcid)"
-                 " order by R.RecentUpdateId");
-      rows.bind("@userId", user ? std::optional(user->value()) : std::nullopt)
-          .bind("@type", type)
-          .bind("@allowPcid", allowPcid)
-          .bind("@pcid", allowPcid ? pcid : std::nullopt);
-      while (rows.next()) rows >> ids.emplace_back();
-    }
+    const auto ids =
+        Query(db,
+              "select R.RecentUpdateId from RecentUpdates R"
+              " left join Contacts C on R.ContactId = C.ContactId"
+              " left join Apps A on R.AppId = A.AppId"
+              " where (@userId is null or @userId = case when R.ContactId is null then 0"
+              " else C.UserId end) and (@type is null or R.Type = @type)"
+              " and (A.Pcid is null or @allowPcid) and (@pcid is null or A.Pcid = @pcid)"
+              " order by R.RecentUpdateId")
+            .bind("@userId", user ? std::optional(user->value()) : std::nullopt)
+            .bind("@type", type)
+            .bind("@allowPcid", allowPcid)
+            .bind("@pcid", allowPcid ? pcid : std::nullopt)
+            .column<std::int64_t>();
     for (const auto id : ids) {
       Query(db, "delete from RecentUpdates where RecentUpdateId = @id").bind("@id", id).run();
     }

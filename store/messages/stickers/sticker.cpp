@@ -83,11 +83,11 @@ bool Sticker::loadByExternalIds(MasterDb& db, const std::string& externalPackId,
 bool Sticker::stickerIdsOfConversation(MasterDb& db, std::int64_t conversationId,
                                        std::vector<std::int64_t>& ids) {
   return succeeds([&] {
-    Query rows(db,
-               "select StickerId from TextMessages where ConversationId = @id"
-               " and Type = 19 and Type != 0 and StickerId is not null");
-    rows.bind("@id", conversationId);
-    while (rows.next()) rows >> ids.emplace_back();
+    ids = Query(db,
+                "select StickerId from TextMessages where ConversationId = @id"
+                " and Type = 19 and Type != 0 and StickerId is not null")
+              .bind("@id", conversationId)
+              .column<std::int64_t>();
   });
 }
 
@@ -128,13 +128,9 @@ bool update(MasterDb& db, Sticker& sticker, std::set<std::string>& images) {
     if (!row.next()) return false;
     row >> sticker.id;
   }
-  Query rows(db, "select ExternalId from StickerImages where StickerId = @stickerId");
-  rows.bind("@stickerId", sticker.id);
-  while (rows.next()) {
-    std::string image;
-    rows >> image;
-    images.insert(image);
-  }
+  images = Query(db, "select ExternalId from StickerImages where StickerId = @stickerId")
+               .bind("@stickerId", sticker.id)
+               .column<std::string, std::set>();
   // What an unchanged URL names was perhaps fetched already.
   Query(db,
         "update Stickers set DisplayOrder = @displayOrder, DisplayName = @displayName,"

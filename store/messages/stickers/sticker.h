@@ -13,7 +13,7 @@ struct Sticker {
   static bool loadByExternalIds(MasterDb& db, const std::string& externalPackId,
                                 const std::string& externalStickerId, std::int64_t& id);
   static bool stickerIdsOfConversation(MasterDb& db, std::int64_t conversationId,
-                                       std::vector<std::int64_t>& ids);  // appends
+                                       std::vector<std::int64_t>& ids);
   static bool anyThumbnailUrlMissing(MasterDb& db);
 
   // From a pack's definition; throws what is wrong with it, and nothing is stored.

@@ -101,18 +101,6 @@ bool StickerPack::loadMatching(const ListRequest& request, std::vector<StickerPa
 
 namespace {
 
-std::set<std::string> stickersOf(MasterDb& db, std::int64_t packId) {
-  std::set<std::string> stickers;
-  Query rows(db, "select ExternalId from Stickers where StickerPackId = @stickerPackId");
-  rows.bind("@stickerPackId", packId);
-  while (rows.next()) {
-    std::string sticker;
-    rows >> sticker;
-    stickers.insert(sticker);
-  }
-  return stickers;
-}
-
 void insert(MasterDb& db, StickerPack& pack) {
   pack.id = Insert(db, "StickerPacks")
                 .put("ExternalId", pack.externalId)
@@ -167,7 +155,9 @@ StickerPack StickerPack::createOrUpdate(MasterDb& db, const JsonReader& definiti
     pack.timeOwned = timeOwned ? timeOwned : stored.timeOwned;
     pack.displayOrder = pack.isNewlyOwned ? nextDisplayOrder(db) : stored.displayOrder;
     YUL_LOG(6) << pack << ": Updating";
-    leftStickers = stickersOf(db, pack.id);
+    leftStickers = Query(db, "select ExternalId from Stickers where StickerPackId = @id")
+                       .bind("@id", pack.id)
+                       .column<std::string, std::set>();
     update(db, pack);
   } else {
     pack.timeOwned = timeOwned;
@@ -287,10 +277,8 @@ void StickerPack::removeOrphanedFiles(MasterDb& db) {
 
 void StickerPack::updateDirectories(MasterDb& db) {
   succeeds(className, ": Unable to update sticker packs directories: ", [&] {
-    Query rows(db, "select StickerPackId from StickerPacks");
-    while (rows.next()) {
-      std::int64_t id;
-      rows >> id;
+    for (const auto id :
+         Query(db, "select StickerPackId from StickerPacks").column<std::int64_t>()) {
       const auto folder = directoryOf(db, id);
       try {
         if (const auto path = folder / "thumbnails"; !std::filesystem::exists(path)) {
@@ -336,8 +324,8 @@ bool LocalStickerPack::loadIds(MasterDb& db, std::vector<std::int64_t>& ids) {
   ids.clear();
   return succeeds(
       "kmx::data::LocalStickerPack", ": Error retrieving local sticker pack IDs: ", [&] {
-        Query rows(db, "select S.StickerPackId from StickerPacks S where S.TimeOwned is not null");
-        while (rows.next()) rows >> ids.emplace_back();
+        ids = Query(db, "select StickerPackId from StickerPacks where TimeOwned is not null")
+                  .column<std::int64_t>();
       });
 }
 

@@ -47,12 +47,6 @@ std::string withPoint(const std::string& text) {
   return out.str();
 }
 
-bool collectIds(Query& rows, std::vector<std::int64_t>& ids) {
-  const auto before = ids.size();
-  while (rows.next()) rows >> ids.emplace_back();
-  return ids.size() > before;
-}
-
 }  // namespace
 
 Location Location::insert(MasterDb& db, Fields fields) {
@@ -156,8 +150,9 @@ bool Location::wasSent(MasterDb& db, const Fields& fields, std::int64_t particip
 bool Location::loadIdsByConversation(MasterDb& db, std::int64_t conversationId,
                                      std::vector<std::int64_t>& ids) {
   return succeeds([&] {
-    Query rows(db, Sql("select LocationId from Locations") + onlyInConversation);
-    collectIds(rows.bind("@id", conversationId), ids);
+    ids = Query(db, Sql("select LocationId from Locations") + onlyInConversation)
+              .bind("@id", conversationId)
+              .column<std::int64_t>();
   });
 }
 
@@ -184,11 +179,8 @@ bool Location::removeByConversation(MasterDb& db, std::int64_t conversationId,
 
 bool Location::removeAll(MasterDb& db, std::vector<std::int64_t>& removed) {
   return succeeds([&] {
-    std::vector<std::int64_t> ids;
-    {
-      Query rows(db, "select LocationId from Locations");
-      if (!collectIds(rows, ids)) return;
-    }
+    const auto ids = Query(db, "select LocationId from Locations").column<std::int64_t>();
+    if (ids.empty()) return;
     Query(db, "delete from Locations").run();
     removed.insert(removed.end(), ids.begin(), ids.end());
   });

@@ -36,9 +36,7 @@ std::optional<std::int64_t> findId(MasterDb& db, const std::string& url,
 // Removes the images of a query for their ids, and their files.
 void remove(MasterDb& db, Query& rows) {
   db::Transaction transaction(db);
-  std::vector<std::int64_t> ids;
-  while (rows.next()) rows >> ids.emplace_back();
-  for (const auto id : ids) {
+  for (const auto id : rows.column<std::int64_t>()) {
     Query(db, "delete from SharedChannelPostImages where SharedChannelPostImageId = @id")
         .bind("@id", id)
         .run();

@@ -19,9 +19,7 @@ bool loadIds(MasterDb& db, std::string_view record, Sql sql, std::int64_t conver
   ids.clear();
   const auto text = ": Error retrieving ids for conversationId=" + std::to_string(conversationId);
   return succeeds(record, text + ": ", [&] {
-    Query rows(db, sql);
-    rows.bind("@conversationId", conversationId);
-    while (rows.next()) rows >> ids.emplace_back();
+    ids = Query(db, sql).bind("@conversationId", conversationId).column<std::int64_t>();
   });
 }
 
