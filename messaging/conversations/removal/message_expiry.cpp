@@ -44,6 +44,7 @@ void MessageExpiry::expect(std::int64_t time) {
 
 void MessageExpiry::prv_schedule(std::chrono::milliseconds leastDelay) try {
   if (timer_) std::exchange(timer_, nullptr)->cancel();
+  data::TextMessage::correctExpiryTimestamps(core_.db);
   const auto next = data::TextMessage::nextExpiring(core_.db);
   if (!next) {
     YUL_LOG(7) << owner_ << ": No messages waiting to expire. Not scheduling timer";

@@ -127,6 +127,8 @@ class TextMessage {
   void markDeleted(MasterDb& db);
   void markExpired(MasterDb& db);
   static void setExpiryTimestamp(MasterDb& db, std::int64_t id, std::int64_t time);
+  // What was dated far ahead, before the clock was put right, lives from now on.
+  static void correctExpiryTimestamps(MasterDb& db);
   void setEphemeralMetaDataId(MasterDb& db, std::int64_t metaDataId);
   // Removes the oldest messages of its conversation, which come into removedMessages.
   void removeOlderMessages(MasterDb& db, Conversation& conversation, std::uint32_t limit = 10);

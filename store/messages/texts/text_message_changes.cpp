@@ -251,6 +251,17 @@ void TextMessage::setExpiryTimestamp(MasterDb& db, std::int64_t id, std::int64_t
       .run();
 }
 
+void TextMessage::correctExpiryTimestamps(MasterDb& db) {
+  succeeds([&] {
+    Query(db,
+          "update TextMessages set ExpiryTimestamp = @now + ExpiryTimestamp - Timestamp"
+          " where ExpiryTimestamp > @now + coalesce((select MessageExpiry from Profile), 0)"
+          " and ExpiryTimestamp > Timestamp and Timestamp > @now + 2592000")
+        .bind("@now", certainNow())
+        .run();
+  });
+}
+
 void TextMessage::setEphemeralMetaDataId(MasterDb& db, std::int64_t metaDataId) {
   Query(db, "update TextMessages set EphemeralMetaDataId = @emdId where TextMessageId = @id")
       .bind("@emdId", metaDataId)

@@ -196,15 +196,6 @@ bool TextMessage::isPictureTransferReferenced(MasterDb& db, std::int64_t id) {
 
 std::optional<TextMessage::Expiry> TextMessage::nextExpiring(MasterDb& db) {
   const std::int64_t now = certainNow();
-  // What was dated far ahead, before the clock was put right, lives from now on.
-  succeeds([&] {
-    Query(db,
-          "update TextMessages set ExpiryTimestamp = @now + ExpiryTimestamp - Timestamp"
-          " where ExpiryTimestamp > @now + coalesce((select MessageExpiry from Profile), 0)"
-          " and ExpiryTimestamp > Timestamp and Timestamp > @now + 2592000")
-        .bind("@now", now)
-        .run();
-  });
   Expiry expiry;
   std::int64_t conversationId;
   {

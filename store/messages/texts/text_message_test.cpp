@@ -777,7 +777,11 @@ TEST_F(Growth, SearchesStopAtTheNewestMatches) {
   const Use uses[] = {
       {"texts", [&] { searchMessage(db, "MESSAGE", 10, count); }},
       {"names", [&] { searchDisplayName(db, "ann", 10, count); }},
-      {"next to expire", [&] { EXPECT_FALSE(TextMessage::nextExpiring(db)); }},
+      {"next to expire",
+       [&] {
+         TextMessage::correctExpiryTimestamps(db);
+         EXPECT_FALSE(TextMessage::nextExpiring(db));
+       }},
   };
   expectSameEffort(uses);
   EXPECT_EQ(found, 4);
