@@ -5,7 +5,7 @@
 #include "services/backup/kept_messages.h"
 #include "store/messages/conversations/conversation.h"
 #include "store/messages/news/system_message.h"
-#include "store/messages/texts/small_records.h"
+#include "store/messages/texts/call_event.h"
 #include "store/query.h"
 
 namespace kmx::core::backup {

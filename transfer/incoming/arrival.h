@@ -2,7 +2,7 @@
 
 #include "ports/relay/envelope.h"
 #include "runtime/os/unlinker.h"
-#include "store/messages/texts/small_records.h"
+#include "store/messages/texts/ephemeral_meta_data.h"
 #include "store/messages/texts/text_message.h"
 #include "transfer/common.h"
 #include "transfer/exchange/blob.h"

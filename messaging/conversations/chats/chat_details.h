@@ -6,7 +6,7 @@
 
 #include "messaging/conversations/conversation_manager.h"
 #include "ports/relay/envelope.h"
-#include "store/messages/texts/small_records.h"
+#include "store/messages/texts/call_event.h"
 
 namespace yul::yul_im {
 struct ConversationStatus;

@@ -12,7 +12,7 @@
 #include "protocol/chats/conference_messages.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
-#include "store/messages/texts/small_records.h"
+#include "store/messages/conversations/conf_invite_request.h"
 #include "ui_service/users/user_manager.h"
 
 namespace kmx::core {

@@ -10,7 +10,7 @@
 #include "security/key_store/key_store_manager.h"
 #include "security/kp_crypto.h"
 #include "security/shared_values.h"
-#include "store/messages/texts/small_records.h"
+#include "store/messages/conversations/conf_invite_request.h"
 #include "ui_service/users/user_manager.h"
 
 namespace kmx::core {

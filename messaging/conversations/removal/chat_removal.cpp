@@ -9,7 +9,8 @@
 #include "ports/device/notifier.h"
 #include "protocol/chats/channel_messages.h"
 #include "protocol/chats/conference_messages.h"
-#include "store/messages/texts/small_records.h"
+#include "store/messages/conversations/conf_invite_request.h"
+#include "store/messages/texts/call_event.h"
 #include "store/profile/settings.h"
 #include "transfer/transfer_records.h"
 

@@ -2,8 +2,9 @@
 
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/removal/removed.h"
+#include "store/messages/conversations/conf_invite_request.h"
+#include "store/messages/texts/call_event.h"
 #include "store/messages/texts/location.h"
-#include "store/messages/texts/small_records.h"
 #include "store/messages/texts/text_message_context.h"
 #include "transfer/transfer_records.h"
 

@@ -8,7 +8,8 @@
 #include "messaging/conversations/conversation_manager.h"
 #include "ports/relay/envelope.h"
 #include "ports/ui/message_sender.h"
-#include "store/messages/texts/small_records.h"
+#include "store/messages/conversations/participant.h"
+#include "store/messages/texts/ephemeral_meta_data.h"
 
 namespace yul::yul_im {
 class MessageTle;

@@ -20,7 +20,6 @@
 #include "store/master_db.h"
 #include "store/messages/conversations/conversation.h"
 #include "store/messages/texts/location.h"
-#include "store/messages/texts/small_records.h"
 #include "store/messages/texts/text_message.h"
 #include "store/people/contact.h"
 

@@ -8,7 +8,9 @@
 #include "runtime/db/transaction.h"
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
-#include "store/messages/texts/small_records.h"
+#include "store/messages/conversations/conf_invite_request.h"
+#include "store/messages/texts/call_event.h"
+#include "store/messages/texts/ephemeral_meta_data.h"
 #include "testing/master_db.h"
 
 namespace kmx::data {

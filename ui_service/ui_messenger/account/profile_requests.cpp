@@ -17,6 +17,7 @@
 #include "store/people/text_limits.h"
 #include "store/profile/server_requests_state.h"
 #include "store/profile/settings.h"
+#include "store/profile/status.h"
 #include "store/query.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
 #include "ui_service/ui_messenger/elements.h"

@@ -6,7 +6,7 @@
 #include "store/keys/user_key_exchange.h"
 #include "store/master_db.h"
 #include "store/messages/conversations/conversation.h"
-#include "store/messages/texts/small_records.h"
+#include "store/messages/texts/ephemeral_meta_data.h"
 #include "store/messages/texts/text_message.h"
 #include "store/query.h"
 #include "ui_service/ui_messenger/elements.h"

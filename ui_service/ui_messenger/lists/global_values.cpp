@@ -14,6 +14,7 @@
 #include "store/people/emittable_user.h"
 #include "store/profile/event_flags.h"
 #include "store/profile/settings.h"
+#include "store/profile/status.h"
 #include "transfer/file_transfer_manager.h"
 #include "ui_service/ui_messenger/account/profile_requests.h"
 #include "ui_service/ui_messenger/elements.h"

@@ -15,7 +15,7 @@
 #include "store/people/category.h"
 #include "store/people/invitation.h"
 #include "store/profile/event_flags.h"
-#include "store/profile/settings.h"
+#include "store/profile/status.h"
 #include "ui_service/ui_messenger/account/profile_requests.h"
 #include "ui_service/ui_messenger/apps/app_requests.h"
 #include "ui_service/ui_messenger/chats/exchange_requests.h"
