@@ -2,6 +2,7 @@
 
 #include "messaging/cmime/cmime_messenger.h"
 #include "messaging/conversations/chats/conferences.h"
+#include "messaging/conversations/chats/early_messages.h"
 #include "messaging/conversations/removal/message_recall.h"
 #include "messaging/conversations/texts/receipts.h"
 #include "messaging/hvx_messenger/account/account_setup.h"
@@ -107,9 +108,13 @@ void HvxMessenger::receiveWaiting(data::WaitingPacket& packet) {
   if (!packet.isOld && isHandled) packet.remove(core_.db);
 }
 
+// What has waited for its conference doesn't wait for the profile service once more: each would
+// send it back to the other without end.
 bool HvxMessenger::prv_postpone(const yul::hvx::MessageIn& packet,
                                 const yul::yul_im::Deserializer& content) {
-  if (!yul::pin::isValid(packet.from.address)) return false;
+  if (core_.conversations.early->isTaking() || !yul::pin::isValid(packet.from.address)) {
+    return false;
+  }
   auto id = content.info ? content.info->registrationId : std::nullopt;
   const auto* pos = content.begin;
   if (!id && pos < content.end && *pos == yul::yul_im::Message::ChangeInfoBlob) {

@@ -137,6 +137,19 @@ TEST_F(Accounts, WhatMembersWriteWaitsBehindAnInvitationThatWaits) {
   gets(ann, "welcome");
 }
 
+TEST_F(Accounts, WhatWaitsForAnUnknownConferenceIsAnsweredThoughTheServiceDeniesItsSender) {
+  ann.sleep(0s);
+  startAsContacts({ann, bob});
+  const server::Account stranger{"2f000006", bob.registrationId};
+  auto text = wireText(1, "it's me", "K");
+  text.participants = cat.pin + ":Cat,";
+  send(text, stranger);
+  ann.awaitLog("waits for the invitation");
+  ann.sleep(2min);
+  awaitSent(ann, Type::ConfLeave);
+  EXPECT_EQ(server.calls(lookUp).size(), 1u);
+}
+
 TEST_F(Accounts, WhatWaitsOutlastsAKill) {
   startAsContacts({ann, bob});
   const server::Account moved{"2e000005", bob.registrationId};

@@ -29,6 +29,7 @@ class EarlyMessages : public yul::Concern<ConversationManager> {
   // Whether it waits behind what its sender has written there.
   bool keepBehind(const EnvelopeIn& envelope, const std::string& conference);
   void take(const std::string& conference);
+  bool isTaking() const { return isTaking_; }
   void resume();  // what waited when the last run ended
 
  private:
