@@ -18,7 +18,7 @@ run:
 	@programs/demo
 
 bench:
-	@tools/install library testing benchmarks
+	@tools/install library testing
 	cmake --preset release -DKMX_BENCHMARKS=ON
 	cmake --build --preset release
 	@tools/bench
