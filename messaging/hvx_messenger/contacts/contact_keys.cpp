@@ -87,7 +87,8 @@ void ContactKeys::receiveContactKeyExchange(const EnvelopeIn& envelope,
     return;
   }
   YUL_LOG(4) << owner_ << ": Ignoring YUL_IM " << message.name() << " from non-contact " << from;
-  if (message.isRequest && parted_.contains(from) && !prv_isWantedAgain(from)) {
+  if (message.isRequest && parted_.contains(from) && !prv_isWantedAgain(from) &&
+      repeatedPartings_.take(from.text())) {
     prv_partAgain(message, from);
   }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <set>
@@ -9,6 +10,7 @@
 #include "messaging/hvx_messenger/hvx_messenger.h"
 #include "ports/relay/unreported.h"
 #include "runtime/pin/pin.h"
+#include "runtime/quota.h"
 
 namespace yul::yul_im {
 struct ContactKeyExchange;
@@ -85,6 +87,7 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
   yul::hvx::Unreported<Parting> partings_;
   std::vector<Parting> undelivered_;
   std::set<yul::pin::Pin> parted_;  // who was told, in this run
+  yul::Quota repeatedPartings_{5, std::chrono::hours(24)};
   // Whose parting we couldn't believe, until there is a new key.
   std::set<yul::pin::Pin> doubted_;
 };
