@@ -30,7 +30,8 @@ static void throughTheRelay(benchmark::State& state) {
                                     },
                                 .report = [](const auto&) {}},
                       .doServerRequests = [] {},
-                      .connectivity = [](bool) {}},
+                      .connectivity = [](bool) {},
+                      .timeJumped = [] {}},
                      {.maxWindowSize = static_cast<std::uint32_t>(state.range(0))});
   yul::log::setThreshold(3);
   device.runUntil([&] { return device.transport.isConnected(); });

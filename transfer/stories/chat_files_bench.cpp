@@ -69,7 +69,8 @@ void throughTheBareRelay(benchmark::State& state) {
       {.yulIm = {.receive = [](const auto&) { return yul::hvx::DeliveryResult::Delivered; },
                  .report = count},
        .doServerRequests = [] {},
-       .connectivity = [](bool) {}});
+       .connectivity = [](bool) {},
+       .timeJumped = [] {}});
   yul::log::setThreshold(3);
   device.runUntil([&] { return device.transport.isConnected(); });
 
