@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -31,6 +33,16 @@ void forEachRow(std::string_view className, Query& rows, std::vector<Record>& re
       YUL_LOG(2) << className << ": Leaving out a bad record: " << error.what();
     }
   }
+}
+
+// The ids that a statement finds for @conversationId.
+inline bool loadIdsOfConversation(std::string_view className, MasterDb& db, Sql sql,
+                                  std::int64_t conversationId, std::vector<std::int64_t>& ids) {
+  ids.clear();
+  const auto text = ": Error retrieving ids for conversationId=" + std::to_string(conversationId);
+  return data::succeeds(className, text + ": ", [&] {
+    ids = Query(db, sql).bind("@conversationId", conversationId).column<std::int64_t>();
+  });
 }
 
 }  // namespace kmx::db

@@ -101,16 +101,11 @@ bool ConfInviteRequest::remove(MasterDb& db, std::int64_t id,
 
 bool ConfInviteRequest::idsOfConversation(MasterDb& db, std::int64_t conversationId,
                                           std::vector<std::int64_t>& ids) {
-  ids.clear();
-  const auto text = ": Error retrieving ids for conversationId=" + std::to_string(conversationId);
-  return succeeds(className, text + ": ", [&] {
-    ids = Query(db,
-                "select R.ConfInviteRequestId from ConfInviteRequests R"
-                " join Participants P on P.ParticipantId = R.InvitorId"
-                " where P.ConversationId = @conversationId")
-              .bind("@conversationId", conversationId)
-              .column<std::int64_t>();
-  });
+  return db::loadIdsOfConversation(className, db,
+                                   "select R.ConfInviteRequestId from ConfInviteRequests R"
+                                   " join Participants P on P.ParticipantId = R.InvitorId"
+                                   " where P.ConversationId = @conversationId",
+                                   conversationId, ids);
 }
 
 bool ConfInviteRequest::removeOfConversation(MasterDb& db, std::int64_t conversationId,

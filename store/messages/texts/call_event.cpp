@@ -74,16 +74,11 @@ bool CallEvent::loadAll(const ListRequest& request, std::vector<CallEvent>& even
 
 bool CallEvent::idsOfConversation(MasterDb& db, std::int64_t conversationId,
                                   std::vector<std::int64_t>& ids) {
-  ids.clear();
-  const auto text = ": Error retrieving ids for conversationId=" + std::to_string(conversationId);
-  return succeeds(className, text + ": ", [&] {
-    ids = Query(db,
-                "select E.CallEventId from CallEvents E"
-                " join Participants P on P.ParticipantId = E.ParticipantId"
-                " where P.ConversationId = @conversationId")
-              .bind("@conversationId", conversationId)
-              .column<std::int64_t>();
-  });
+  return db::loadIdsOfConversation(className, db,
+                                   "select E.CallEventId from CallEvents E"
+                                   " join Participants P on P.ParticipantId = E.ParticipantId"
+                                   " where P.ConversationId = @conversationId",
+                                   conversationId, ids);
 }
 
 bool CallEvent::removeOfConversation(MasterDb& db, std::int64_t conversationId,
