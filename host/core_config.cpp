@@ -53,7 +53,7 @@ void declareCoreOptions(yul::main::Main& main, const Path& dataBase, const Path&
 
   option("hvx.reopenDelay", 60u);
   option("hvx.YUL_IM.maxQueueSize", 10000u);
-  option("hvx.YUL_IM.maxQueueByteSize", 2097152u);
+  option("hvx.YUL_IM.maxQueueByteSize", 16777216u);
   option("hvx.YUL_IM.maxWindowSize", 10u);
   option("hvx.YUL_IM.windowTimeout", 5000u);
   option("hvx.YUL_IM.initialBackoff", 5u);
