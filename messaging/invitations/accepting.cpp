@@ -89,8 +89,8 @@ bool InvitationManager::prv_agreeOnKey(Invitation& invitation, const std::string
     const invitation::KeyPair own(core_.crypto, passphrase);
     failure = "; failed to generate shared secret: ";
     const invitation::SharedKey key(core_.crypto, invitation.remotePublicKey, own.privateKey);
-    if (invitation.recordKeys(core_.db, own.publicKey, key.encryptionKey, key.confirm,
-                              categoryId)) {
+    if (invitation.recordKeys(core_.db, own.publicKey, key.encryptionKey,
+                              key.confirm + key.answerProof, categoryId)) {
       return true;
     }
     YUL_LOG(2) << *this << ": Unable to send accept " << invitation
@@ -109,7 +109,10 @@ void InvitationManager::prv_sendAccept(const Invitation& invitation) {
     return;
   }
   auto accept = prv_payload(Data::Type::Accept, invitation);
-  accept.confirm = invitation.confirm;
+  accept.confirm = invitation.confirm.substr(0, invitation::confirmSize);
+  if (invitation.confirm.size() > invitation::confirmSize) {
+    accept.answerProof = invitation.confirm.substr(invitation::confirmSize);
+  }
   const char* failure = "; failed to encrypt profile pin: ";
   try {
     core_.crypto.encryptWithCounterIv(key, core_.profile.pin().text(),
@@ -199,7 +202,9 @@ void InvitationManager::prv_processAccept(Invitation& invitation, const Pin& fro
   const char* failure = "; failed to generate shared secret: ";
   try {
     const invitation::SharedKey key(core_.crypto, *accept.publicKey, invitation.localPrivateKey);
-    if (key.confirm != *accept.confirm) {
+    const bool isOtherAnswer =
+        accept.answerProof && !key.answerProof.empty() && *accept.answerProof != key.answerProof;
+    if (key.confirm != *accept.confirm || isOtherAnswer) {
       YUL_LOG(4) << *this << ": Rejecting accept for " << invitation
                  << "; contact entered the incorrect security answer";
       prv_setStatus(invitation, Status::BadPassword);

@@ -36,6 +36,7 @@ struct Tag {
     RegistrationId = 0x0A,
     ClientVersion = 0x0B,
     AutoAcceptToken = 0x0C,
+    AnswerProof = 0x0D,
     DisplayName = 0x2A,
     SenderPin = 0x2F,
     End = 0x50,
@@ -136,6 +137,8 @@ class Reader {
         return once(data_.encryptedPassword, "EncryptedPassword", value);
       case Tag::AutoAcceptToken:
         return once(data_.autoAcceptToken, "AutoAcceptToken", value);
+      case Tag::AnswerProof:
+        return once(data_.answerProof, "AnswerProof", value);
       case Tag::SenderPin:
         return once(data_.senderPin, "SenderPin", value);
       case Tag::DisplayName:
@@ -197,6 +200,7 @@ std::string InvitationData::encode() const {
   if (senderPin) field(Tag::SenderPin, *senderPin);
   if (clientVersion) number(Tag::ClientVersion, std::int16_t(*clientVersion));
   if (autoAcceptToken) field(Tag::AutoAcceptToken, *autoAcceptToken);
+  if (answerProof) field(Tag::AnswerProof, *answerProof);
   field(Tag::End, {});
   return out;
 }

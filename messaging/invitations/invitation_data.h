@@ -39,7 +39,8 @@ struct InvitationData {
   std::optional<std::string> encryptedPin = {};
   std::optional<std::string> encryptedPassword = {};
   std::optional<std::int64_t> registrationId = {};
-  std::optional<std::string> confirm = {};  // proves the shared key
+  std::optional<std::string> confirm = {};      // proves the shared key
+  std::optional<std::string> answerProof = {};  // of the very answer; old clients have none
   std::string securityQuestion = {};
   std::optional<std::string> senderPin = {};
   std::optional<std::int32_t> clientVersion = {};

@@ -17,13 +17,15 @@ InvitationData withFields(const std::string& hex, const std::string& type = "01"
 TEST(InvitationData, HasItsFieldsInTheirOrderAndByteOrders) {
   const auto bytes = fromHex(
       "0101 01000102 04000201020304 0100044b 000005 01000643 000007 08000a e903000000000000"
-      " 040008feff00e9 01000301 03002a416e6e 08002f3261303030303031 02000b0a00 01000c54 000050");
+      " 040008feff00e9 01000301 03002a416e6e 08002f3261303030303031 02000b0a00 01000c54 01000d50 "
+      "000050");
   const InvitationData data{.type = InvitationData::Type::Accept,
                             .cookie = 0x01020304,
                             .displayName = "Ann",
                             .publicKey = "K",
                             .registrationId = 1001,
                             .confirm = "C",
+                            .answerProof = "P",
                             .securityQuestion = "é",
                             .senderPin = "2a000001",
                             .clientVersion = 0x0a00,

@@ -8,18 +8,26 @@
 
 namespace kmx::invitation {
 
+namespace {
+constexpr std::size_t privateKeySize = 21;
+}
+
 KeyPair::KeyPair(const yul::crypto::KpCrypto& crypto, std::string_view passphrase) {
   std::string latin1;
   yul::string::iso8859::fromUtf8(latin1, passphrase);
   crypto.ecdhSha1Key(latin1, publicKey, privateKey);
+  crypto.sha256(passphrase, privateKey);
 }
 
 SharedKey::SharedKey(const yul::crypto::KpCrypto& crypto, std::string_view peersPublicKey,
                      std::string_view privateKey) {
   yul::crypto::Secret secret;
-  crypto.ecdhSecp160r1(peersPublicKey, privateKey, secret);
+  crypto.ecdhSecp160r1(peersPublicKey, privateKey.substr(0, privateKeySize), secret);
   crypto.sha1(secret, confirm);
   encryptionKey = secret.substr(secret.size() - std::min<std::size_t>(secret.size(), 16));
+  if (privateKey.size() > privateKeySize) {
+    crypto.hmacSha256(encryptionKey, privateKey.substr(privateKeySize), answerProof);
+  }
 }
 
 std::string firstLine(const std::string& greeting) {

@@ -13,14 +13,18 @@ namespace kmx::invitation {
 // yul::crypto::crypto_error.
 struct KeyPair {
   KeyPair(const yul::crypto::KpCrypto& crypto, std::string_view passphrase);
-  std::string publicKey, privateKey;
+  std::string publicKey;
+  std::string privateKey;  // followed by a digest of the passphrase
 };
 struct SharedKey {
   SharedKey(const yul::crypto::KpCrypto& crypto, std::string_view peersPublicKey,
             std::string_view privateKey);
   std::string encryptionKey;
   std::string confirm;  // proves to have it
+  // Proves the passphrase to its last letter: to the keys, all that aren't of Latin-1 are alike.
+  std::string answerProof;  // empty for a private key without the digest, as older versions made
 };
+constexpr std::size_t confirmSize = 20;
 
 // What is kept of a greeting: mail programs append their own lines.
 std::string firstLine(const std::string& greeting);

@@ -127,6 +127,8 @@ TEST_F(Invitations, WaitForWhoIsOffline) {
   eventually("the relay to take it",
              [&] { return ann.sql("select MsgState from Invitations").at(0) == "1"; });
   ann.stop();
+  // As older versions have left it.
+  ann.sql("update Invitations set LocalPrivateKey = substr(LocalPrivateKey, 1, 21)");
   bob.start();
   accept(bob, asked(bob));
   bob.seesIn(pending, R"({"status":"Accepted"})");
@@ -297,18 +299,21 @@ TEST_F(Invitations, ABlockEndsThemAndTheChatAndEndsWithTheContactThatFollows) {
 }
 
 TEST_F(Invitations, AQuestionAdmitsOnlyWhoKnowsTheAnswer) {
-  startAsStrangers({ann, bob});
-  invite(ann, bob, "hi", question);
-  const std::string id = bob.seesIn(pending, R"({"securityQuestion":"Where?"})")["id"];
-  accept(bob, id);
-  bob.awaitLog("response is missing a security answer");
-  accept(bob, id, R"(,"securityAnswer":"Paris")");
-  ann.seesIn(pending, R"({"status":"BadPassword"})");
-  bob.seesIn(pending, R"({"status":"BadPassword"})");
-  EXPECT_TRUE(ann.list("contact").empty());
-  accept(bob, id, R"(,"securityAnswer":"Orléans")");
-  becomeContacts(ann, bob);
-  ann.seesIn(pending, R"({"status":"Accepted"})");
+  startAsStrangers({ann, bob, cat});
+  const auto answer = [](const char* text) { return fill(R"(,"securityAnswer":"$")", text); };
+  for (auto [phone, right, wrong] :
+       {std::tuple{&bob, "Orléans", "Paris"}, {&cat, "Москва", "Казань"}}) {
+    const auto own = invite(ann, *phone, "hi", R"(,"securityQuestion":"Where?")" + answer(right));
+    const std::string id = phone->seesIn(pending, R"({"securityQuestion":"Where?"})")["id"];
+    accept(*phone, id);
+    phone->awaitLog("response is missing a security answer");
+    accept(*phone, id, answer(wrong));
+    ann.seesIn(pending, R"({"id":"$","status":"BadPassword"})", own);
+    phone->seesIn(pending, R"({"status":"BadPassword"})");
+    accept(*phone, id, answer(right));
+    becomeContacts(ann, *phone);
+    ann.seesIn(pending, R"({"id":"$","status":"Accepted"})", own);
+  }
 }
 
 TEST_F(Invitations, AnOldClientSaysInWordsThatTheAnswerWasWrong) {
@@ -333,6 +338,7 @@ TEST_F(Invitations, AnOldClientThatAcceptsIsAskedForItsVersion) {
   kmx::cmime::readMessage(server.awaitPacket(isAccept).data, text, binary);
   auto old = InvitationData::parse(binary);
   old.clientVersion.reset();
+  old.answerProof.reset();
   server.behave();
   forge(bob.pin, ann, text, old);
 
