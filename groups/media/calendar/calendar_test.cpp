@@ -120,6 +120,17 @@ TEST(Calendar, WrittenForm) {
   EXPECT_THAT(bytes, EndsWith("x\x02\x04\0\0\0\x1f\x1f\x02\0\x5a\x1c\x01\x02\0\0"s));
 }
 
+TEST(Calendar, LongTextsAreCutBetweenCharacters) {
+  std::string text;
+  for (int i = 0; i < 30'000; ++i) text += "\u00df";
+  const Members members = {
+      {"subject", '"' + text + '"'}, {"location", '"' + text + '"'}, {"notes", "\"x" + text + '"'}};
+  const std::string json = toJson(fromJson(object(kEvent, members)));
+  EXPECT_THAT(json, HasSubstr("\"notes\":\"x" + text.substr(0, 35'998) + '"'));
+  EXPECT_THAT(json, HasSubstr("\"subject\":\"" + text.substr(0, 1022) + '"'));
+  EXPECT_LT(toBytes(fromJson(object(kEvent, members))).size(), 42'000);
+}
+
 // Both forms keep all, with every member left out once.
 TEST(Calendar, ComesBackFromBothForms) {
   const auto check = [](const std::string& json) {

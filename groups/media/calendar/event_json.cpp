@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 
+#include "groups/common/text.h"
 #include "groups/media/calendar/errors.h"
 #include "groups/media/calendar/event.h"
 #include "groups/media/calendar/recurrence.h"
@@ -72,6 +73,10 @@ void Event::prv_readJson(const parser::Object& json) {
   summary = json.get("subject").asString();
   location = textOf(json, "location").value_or("");
   description = textOf(json, "notes").value_or("");
+  // A record that is too large reaches nobody.
+  utils::truncateUtf8(summary, 1023);
+  utils::truncateUtf8(location, 1023);
+  utils::truncateUtf8(description, 36000);
   if (const auto node = json.find("conference")) {
     const parser::Object info = node->asObject();
     const auto read = [&](auto& phone, const char* phoneKey, auto& code, const char* codeKey) {

@@ -73,7 +73,7 @@ TEST(TimeZones, EveryNameIsKnown) {
   EXPECT_EQ(text(zones().toLocalTime(0, "Mars/Olympus")), "not-a-date-time");
 }
 
-TEST(TimeZones, IdsOfNamesThatStandUnderTwo) {
+TEST(TimeZones, IdsOfNames) {
   constexpr struct {
     const char* name;
     unsigned id;
@@ -82,7 +82,9 @@ TEST(TimeZones, IdsOfNamesThatStandUnderTwo) {
                 {"Asia/Tbilisi", 16455},    {"America/Chihuahua", 13},
                 {"Pacific/Tongatapu", 300}, {"Asia/Riyadh", 150},
                 {"Antarctica/Syowa", 150},  {"Asia/Karachi", 185},
-                {"asia/karachi", 65535}};
+                {"asia/karachi", 65535},    {"UTC", 90},
+                {"Europe/Kyiv", 130},       {"Asia/Yangon", 203},
+                {"America/Nuuk", 73},       {"Asia/Qostanay", 16462}};
   for (const auto& [name, id] : kCases) EXPECT_EQ(getTimeZoneId(name), id) << name;
   EXPECT_STREQ(getTimeZoneName(35), "America/New_York");
   EXPECT_STREQ(getTimeZoneName(90), "GMT");
