@@ -25,6 +25,7 @@ void declareCoreOptions(yul::main::Main& main, const Path& dataBase, const Path&
   main.defaultConfigFile = configBase / "kmxcore" / "kmxcore.cfg";
 
   const yul::main::Declaration option{main.configFileOptions};
+  // Times are seconds, but for windowTimeout.
   option("dataDir", dataBase / "kmxcore");
   option("logToFiles", true);
   option("logMaxOldFiles", 2u);
