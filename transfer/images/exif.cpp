@@ -1,5 +1,6 @@
 #include "transfer/images/exif.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "runtime/log/names.h"
@@ -83,13 +84,11 @@ void setCamera(ExifInfo& info, const ExifEntry& entry) {
   }
 }
 
-std::size_t findMarker(const std::uint8_t* data, std::size_t length) {
-  for (const std::uint8_t* at = data;
-       (at = static_cast<const std::uint8_t*>(std::memchr(at, 0xFF, data + length - 1 - at)));
-       ++at) {
-    if (at[1] == 0xE1) return at - data;
-  }
-  return length - 1;
+// From a position on; the length when there is none.
+std::size_t findMarker(const std::uint8_t* data, std::size_t length, std::size_t from) {
+  const auto found =
+      std::string_view(reinterpret_cast<const char*>(data), length).find("\xFF\xE1", from);
+  return std::min(found, length);
 }
 
 }  // namespace
@@ -102,11 +101,15 @@ ExifResult::type ExifInfo::parse(const std::uint8_t* data, std::size_t length) {
   if (!data || !length) return ExifResult::NoExif;
   *this = {};
 
-  const std::size_t marker = findMarker(data, length);
-  if (marker + 4 > length) return ExifResult::NoExif;
-  const std::size_t segment = readExifU16(data + marker + 2, false);
-  if (segment < 16 || marker + 2 + segment > length) return ExifResult::Corrupt;
-  if (std::memcmp(data + marker + 4, "Exif\0", 6)) return ExifResult::NoExif;
+  std::size_t marker = 0;
+  for (std::size_t next = 0;;) {  // others use such segments too
+    marker = findMarker(data, length, next);
+    if (marker + 4 > length) return ExifResult::NoExif;
+    const std::size_t segment = readExifU16(data + marker + 2, false);
+    if (segment < 16 || marker + 2 + segment > length) return ExifResult::Corrupt;
+    if (!std::memcmp(data + marker + 4, "Exif\0", 6)) break;
+    next = marker + 2 + segment;
+  }
 
   const std::size_t tiff = marker + 10;
   const bool isLittle = !std::memcmp(data + tiff, "II", 2);

@@ -81,6 +81,7 @@ TEST(ExifTest, answersForWhatIsDamaged) {
       {with(2, "\0\x0F"s), ExifResult::Corrupt},
       {with(2, "\xFF\xFF"), ExifResult::Corrupt},
       {with(4, "http:/"), ExifResult::NoExif},
+      {with(4, "http:/") + good, ExifResult::Ok, 6, "A maker\0"s},
       {with(10, "IM"), ExifResult::UnknownByteAlignment},
       {with(12, "\x2B"), ExifResult::Corrupt},
       {with(14, "\xFF\xFF\xFF\xFF"), ExifResult::Corrupt},

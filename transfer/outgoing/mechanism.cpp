@@ -112,7 +112,9 @@ void Initiation::prv_chooseForFile() {
     return printed(" to send file of size=", *size_, " via mechanism=File", mechanism_, " to ",
                    recipient_, " with clientVersion=", version);
   };
-  if (mechanism_ == Mechanism::Extended) mechanism_ = Mechanism::Chunked;
+  // An offer without content would be one of nothing.
+  const bool isEmptyInCloud = mechanism_ == Mechanism::Cloud && *size_ == 0;
+  if (mechanism_ == Mechanism::Extended || isEmptyInCloud) mechanism_ = Mechanism::Chunked;
   if (mechanism_ != Mechanism::Cloud && (contentType_ == vCard || contentType_ == vCalendar)) {
     const bool isOld = version < ClientVersion::Version10_0;
     if (isOld || *size_ <= chunkSize) {

@@ -24,6 +24,8 @@ TEST_F(Cloud, SmallFilesGoInsideTheOfferAndOthersThroughTheStore) {
     becomes(ann, send(fileWith("small.bin", noise(size))), "Done");
     EXPECT_TRUE(bytesOf(added(bob)["path"]) == noise(size)) << size;
   }
+  becomes(ann, send(fileWith("empty.bin", "")), "Request");
+  EXPECT_EQ(fetch(bob), "");
   EXPECT_THAT(server.calls(uploads), IsEmpty());
   for (const auto size : {56321ul, 20ul << 20}) {
     const auto large = noise(size);
