@@ -182,6 +182,10 @@ TEST_F(HostileSender, OfAThousandOffersAHundredWait) {
 TEST_F(HostileSender, APictureThatAStrangerPointsToWaitsForTheUser) {
   bob.setUp();
   bob.start();
+  toBob(blob(Blob::Type::Request, 9, 1));  // of a kind that only contacts may send
+  EXPECT_EQ(errorFor(9), expired);
+  EXPECT_THAT(bob.shown(R"({"listAdd":{"type":"user"}})"), IsEmpty());
+
   server.script("GET /elsewhere", server::Reply{.body = "large"}, server.always);
   const auto picture = blob(Blob::Type::Cloud, 1, 5, "image/png");
   picture->isOuterCircle = true;
