@@ -16,6 +16,8 @@ using yul::string::printed;
 
 namespace {
 
+constexpr std::int64_t day = 24 * 3600, maxAutomaticAnswers = 5;  // the user pays for each
+
 TransferrableFile::Facts factsOfLarge(const PictureTransfer& picture,
                                       const Conversation& conversation, std::uint32_t fileId) {
   const auto& large = *picture.large;
@@ -110,8 +112,10 @@ void LargePictures::receiveLargePictureRequest(const Received& request,
     auto conversation = Conversation::loadById(core_.db, picture.small.conversationId);
     const auto requester = data::Participant::loadByConversationAndUser(
         core_.db, conversation, data::User::find(core_.db, {.pin = request.from}));
-    const bool isAutomatic = owner_.options.autoLargePicturesAllowed &&
-                             data::Globals::get(core_.db, data::Globals::autoLargePictures);
+    const bool isAutomatic =
+        owner_.options.autoLargePicturesAllowed &&
+        data::Globals::get(core_.db, data::Globals::autoLargePictures) &&
+        picture.countLargeRequests(core_.db, data::now() - day) < maxAutomaticAnswers;
     if (picture.small.remotePin != request.from) {
       YUL_LOG(4) << theRequest << " requested picture with " << uri
                  << ", but that picture was offered to pin=" << picture.small.remotePin

@@ -62,13 +62,27 @@ TEST_F(Pictures, StayWhenTheCoreOnceStartsWithoutTheKey) {
   EXPECT_TRUE(bytesOf(file) == before);
 }
 
-TEST_F(Pictures, TheLargeOneGoesUnaskedIfTheUserLikes) {
+TEST_F(Pictures, TheLargeOneGoesUnaskedIfTheUserLikesButNotWithoutEnd) {
   ann.say(R"({"requestListChange":{"type":"global","elements":[
               {"name":"autoLargePictures","value":true}]}})");
   sendPicture(photo);
-  const std::string received = arrives()["id"];
+  std::string received = arrives()["id"];
   ask(bob, "pictureRequestHigherQuality", received);
   EXPECT_TRUE(largeOf(received) == bytesOf(photo));
+
+  const auto sent = sendPicture(photo);
+  received = arrives()["id"].str();
+  ann.seesIn("picture", R"({"id":"$","status":"Idle","success":true})", sent);
+  bob.stop();
+  const auto request = blob(Blob::Type::Request, 0, 0, "image/jpeg");
+  request->fileData = "\3";
+  request->fileDescription =
+      ann.sql("select LargeUri from PictureTransfers order by PictureTransferId desc")[0];
+  for (request->fileId = 1; request->fileId <= 6; ++request->fileId) {
+    forge(bob, ann, *request, plainClient);
+    if (request->fileId <= 5) awaitBlob(ann, Blob::Type::RequestAccepted, 1 + request->fileId);
+  }
+  ann.seesIn("picture", R"({"id":"$","status":"RequestHigherQuality"})", sent);
 }
 
 TEST_F(Pictures, TheLargeOneCanBeAskedForAgainWhenItWasCutOff) {

@@ -8,6 +8,7 @@
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "store/files.h"
+#include "store/messages/texts/text_message.h"
 #include "store/people/user.h"
 #include "store/query.h"
 
@@ -220,6 +221,16 @@ bool PictureTransfer::withdrawLargeOffer(MasterDb& db) {
   largeUri.reset();
   largeAdvertisedSize.reset();
   return true;
+}
+
+std::int64_t PictureTransfer::countLargeRequests(MasterDb& db, std::int64_t since) const {
+  return Query(db,
+               "select count(*) from TextMessages where PictureTransferId = @id and Type = @type"
+               " and Timestamp > @since")
+      .bind("@id", id)
+      .bind("@type", TextMessage::Type::HighQualityPictureReq)
+      .bind("@since", since)
+      .value<std::int64_t>();
 }
 
 void PictureTransfer::removeIfCompleted(MasterDb& db, std::vector<std::int64_t>& removed,

@@ -28,6 +28,7 @@ class PictureTransfer {
   // The transfer of the large picture; null when there can be none.
   const FileTransfer* requestHigherQuality(MasterDb& db);
   bool withdrawLargeOffer(MasterDb& db);  // false when there is none
+  std::int64_t countLargeRequests(MasterDb& db, std::int64_t since) const;  // by the recipient
 
   // Removes finished pictures that no message refers to, with their files and the users that only
   // they referred to. An id also stands for its group. What went is appended.
