@@ -21,14 +21,18 @@ using yul::os::system_error;
 namespace {
 
 constexpr char className[] = "kmx::core::detail::IncomingFile";
-constexpr char randomEnding[] = ".XXXXXXXX";
+
+// The name of the file itself may leave no room for an ending.
+std::string temporaryBeside(const std::string& path) {
+  return fs::path(path).replace_filename("in.XXXXXXXX");
+}
 
 // Throws system_error.
 void copyIntoPlace(const std::string& source, const std::string& name,
                    const yul::os::Permissions& permissions) {
   YUL_LOG(5) << className
              << ": Must use full copy to move staging file to destination file on other filesystem";
-  File copy(name + randomEnding);
+  File copy(temporaryBeside(name));
   yul::os::Unlinker unlinker(copy.path());
   if (!permissions.apply(copy)) {
     YUL_LOG(3) << className << ": Can't chown() destination file to " << permissions
@@ -166,10 +170,10 @@ bool IncomingFile::rename() {
   return true;
 }
 
-std::unique_ptr<File> IncomingFile::createTempFile(const std::string& base,
+std::unique_ptr<File> IncomingFile::createTempFile(const std::string& path,
                                                    const yul::os::Permissions& permissions,
                                                    std::uint64_t size) try {
-  auto file = std::make_unique<File>(base + randomEnding);
+  auto file = std::make_unique<File>(temporaryBeside(path));
   yul::os::Unlinker unlinker(file->path());
   if (!permissions.apply(*file)) {
     YUL_LOG(3) << className << ": Can't set user, group, and permissions for temp file="
@@ -184,7 +188,7 @@ std::unique_ptr<File> IncomingFile::createTempFile(const std::string& base,
   unlinker.release();
   return file;
 } catch (const system_error& error) {
-  YUL_LOG(3) << className << ": Can't create temp file in dir=" << fs::path(base).parent_path()
+  YUL_LOG(3) << className << ": Can't create temp file in dir=" << fs::path(path).parent_path()
              << ": " << errorText(error.code());
   return nullptr;
 }

@@ -35,8 +35,8 @@ class IncomingFile : public TransferrableFile {
   bool receiveChunk(std::uint32_t total, std::uint32_t sequence, std::string_view bytes);
   bool rename();  // the completed file, to its destination
 
-  // An open file of that size whose name is the base and a random ending; null when that fails.
-  static std::unique_ptr<yul::os::File> createTempFile(const std::string& base,
+  // An open file of that size, with a name of its own beside the path; null when that fails.
+  static std::unique_ptr<yul::os::File> createTempFile(const std::string& path,
                                                        const yul::os::Permissions& permissions,
                                                        std::uint64_t size);
   // In one step, also from another file system: what stood there stays unless this succeeds.

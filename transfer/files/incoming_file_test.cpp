@@ -20,7 +20,7 @@ struct Placing : testing::Test {
 
   const testing_support::TempDir folder;
   const fs::path staged = folder / "staged";
-  const Destination target{folder / "target", {.mode = 0640}};
+  const Destination target{folder / std::string(255, 't'), {.mode = 0640}};
 };
 
 TEST_F(Placing, ACopyToAnotherFileSystemReplacesWhatWasThereOnlyWhenItIsWhole) {
