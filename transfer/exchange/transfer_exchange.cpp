@@ -79,8 +79,17 @@ template <class File>
 void TransferExchange::prv_startTimeout(File& file, std::chrono::milliseconds delay) {
   file.startStateTimeout(core_.loop, delay, [this, &file] {
     YUL_LOG(4) << file << ": Timed out";
-    yul::guarded(owner_, [&] { abort(file, AbortReason::Timeout, ErrorCode::Expired); });
+    yul::guarded(owner_, [&] {
+      if (!prv_isOnItsWay(file)) return abort(file, AbortReason::Timeout, ErrorCode::Expired);
+      owner_.records->applyUpdate(file, {.state = RecordState::Done});
+      prv_remove(file);
+    });
   });
+}
+
+bool TransferExchange::prv_isOnItsWay(const OutgoingFile& file) const {
+  return file.state() == OutgoingFile::State::Sent &&
+         FileTransfer::isOnItsWay(core_.db, file.recordId);
 }
 
 IncomingFile* TransferExchange::registerIncoming(std::unique_ptr<IncomingFile> file) {

@@ -73,6 +73,8 @@ class TransferExchange : public yul::Concern<FileTransferManager> {
   Reason prv_tellCancelled(const OutgoingFile& file);
   template <class File>
   void prv_startTimeout(File& file, std::chrono::milliseconds delay);
+  bool prv_isOnItsWay(const IncomingFile&) const { return false; }
+  bool prv_isOnItsWay(const OutgoingFile& file) const;
   void prv_remove(const IncomingFile& file);
   void prv_remove(const OutgoingFile& file);
 

@@ -218,11 +218,13 @@ std::optional<std::string> Initiation::prv_makeLargeUri() try {
   return std::nullopt;
 }
 
+// The last of them stands for all: when the relay has it, the picture is on its way.
 bool Initiation::prv_sendSmallPictureChunks(const OutgoingFile& file) {
   const auto count = file.chunkCount();
   for (std::uint16_t sequence = 0; sequence < count; ++sequence) {
     auto bytes = small_->bytes.substr(std::size_t{sequence} * chunkSize, chunkSize);
-    if (!owner_.blobs->sendChunk(file, makeChunk(file, sequence, count, std::move(bytes)))) {
+    packetId_ = owner_.blobs->sendChunk(file, makeChunk(file, sequence, count, std::move(bytes)));
+    if (!packetId_) {
       YUL_LOG(2) << owner_ << ": Can't send file transfer chunk sequence=" << sequence
                  << " for fileId=" << fileId_;
       return false;

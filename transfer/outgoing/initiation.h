@@ -91,7 +91,7 @@ class Initiation : public yul::Concern<FileTransferManager> {
   Mechanism::type mechanism_ = Mechanism::Datagram;
   std::shared_ptr<const SmallPicture> small_;  // when it goes as a picture
   std::uint32_t fileId_ = 0;
-  std::uint32_t packetId_ = 0;  // of the offer
+  std::uint32_t packetId_ = 0;  // whose reports the message follows
 
   // For the records.
   std::optional<std::uint64_t> size_;

@@ -98,6 +98,36 @@ TEST_F(Pictures, TheLargeOneCanBeAskedForAgainWhenItWasCutOff) {
   EXPECT_TRUE(largeOf(received) == bytesOf(photo));
 }
 
+TEST_F(Pictures, OneForAPhoneThatIsOffIsDoneOnceTheRelayHasIt) {
+  ann.stop(), ann.sleep({}), ann.start();
+  bob.stop();
+  Texts ids;
+  for (const auto& night : {std::function([&] { ann.restart(); }), std::function([&] {
+                              ann.sleep(std::chrono::days(1)), ann.settle();
+                            })}) {
+    ids.push_back(sendPicture(photo));
+    reaches(ann, std::to_string(ids.size()), "Sent");
+    night();
+    const auto picture = ann.element("picture", fill(R"({"id":"$"})", ids.back()));
+    EXPECT_TRUE(picture.matches(R"({"status":"Idle","success":true})"));
+  }
+  server.stopRelay();
+  const auto unsent = sendPicture(photo);
+  ann.restart();
+  EXPECT_EQ(ann.element("picture", fill(R"({"id":"$"})", unsent))["mostRecentError"],
+            "GeneralFailure");
+  server.startRelay();
+
+  bob.start();
+  for (const auto& sent : ids) {
+    const std::string received = arrives()["id"];
+    ask(bob, "pictureRequestHigherQuality", received);
+    ann.seesIn("picture", R"({"id":"$","status":"RequestHigherQuality"})", sent);
+    ask(ann, "pictureAcceptHigherQuality", sent);
+    EXPECT_TRUE(largeOf(received) == bytesOf(photo));
+  }
+}
+
 TEST_F(Pictures, TheLargeOneIsRefusedOrGone) {
   auto [sent, received] = askedForLarge();
   ask(ann, "pictureCancel", sent);

@@ -8,6 +8,7 @@
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "store/files.h"
+#include "store/messages/texts/text_message.h"
 #include "store/people/user.h"
 #include "store/query.h"
 
@@ -34,6 +35,24 @@ constexpr Sql isNoPicture =
     " where P.SmallFileTransferId = F.FileTransferId)"
     " and not exists (select 1 from PictureTransfers P"
     " where P.LargeFileTransferId = F.FileTransferId)";
+
+// The state of the message follows its last packet to each recipient.
+constexpr Sql isOnItsWaySql =
+    " FileTransferId in (select F.FileTransferId from FileTransfers F"
+    " join PictureTransfers P on P.SmallFileTransferId = F.FileTransferId"
+    " join TextMessages T on T.PictureTransferId = coalesce(P.GroupId, P.PictureTransferId)"
+    " join RecipientStates RS on RS.TextMessageId = T.TextMessageId"
+    " and RS.ParticipantId = F.ParticipantId"
+    " where F.State = @progressing and not F.Incoming and F.BytesTransferred = F.TotalSize"
+    " and RS.State in (@sent, @delivered, @read))";
+
+Query& bindOnItsWay(Query& query) {
+  using MessageState = TextMessage::State;
+  return query.bind("@progressing", FileTransfer::State::Progressing)
+      .bind("@sent", MessageState::Sent)
+      .bind("@delivered", MessageState::Delivered)
+      .bind("@read", MessageState::Read);
+}
 
 std::string_view statusName(FileTransfer::State::type state) {
   return state == FileTransfer::State::Offered ? "Request" : nameOf(state);
@@ -238,10 +257,17 @@ bool FileTransfer::abort(MasterDb& db, AbortReason::type reason) {
   return true;
 }
 
+bool FileTransfer::isOnItsWay(MasterDb& db, std::int64_t id) {
+  Query row(db, Sql("select 1 from FileTransfers where FileTransferId = @id and") + isOnItsWaySql);
+  return bindOnItsWay(row).bind("@id", id).next();
+}
+
 void FileTransfer::abortUnfinished(MasterDb& db, AbortReason::type reason) {
   const auto text = ": Can't mark unfinished FileTransfers as " + std::string(nameOf(reason)) +
                     "; leaving them as is: ";
   succeeds(className, text, [&] {
+    Query arriving(db, Sql("update FileTransfers set State = @done where") + isOnItsWaySql);
+    bindOnItsWay(arriving).bind("@done", State::Done).run();
     Query(db,
           "update FileTransfers set BytesTransferred = 0, State = @offered"
           " where State = @progressing and Incoming and CloudUrl not null")

@@ -69,7 +69,10 @@ struct FileTransfer {
   static bool update(MasterDb& db, const Changes& changes);
   bool setPath(MasterDb& db, const std::string& path);
   bool abort(MasterDb& db, AbortReason::type reason);
-  // But what the cloud has for the user waits for him, also when its download was cut off.
+  // Whether it is a small picture that the relay keeps until its recipient is there.
+  static bool isOnItsWay(MasterDb& db, std::int64_t id);
+  // But what is on its way is done, and what the cloud has for the user waits for him, also when
+  // its download was cut off.
   static void abortUnfinished(MasterDb& db, AbortReason::type reason);
   // Moves the paths that match to another folder; the pattern's first group is what stays of them.
   static void rewritePaths(MasterDb& db, const std::string& newDirectory,
