@@ -113,11 +113,15 @@ void FileTransferManager::prv_movePreviousDirectory() const {
   FileTransfer::rewritePaths(core_.db, to, recordsIn(from));
 }
 
-bool FileTransferManager::tooManyTransfers() const {
-  if (exchange->count() + cloud->count() < options.maxConcurrentTransfers) return false;
-  YUL_LOG(5) << *this << ": Too many concurrent file transfers in progress (" << exchange->count()
+bool FileTransferManager::isFull(std::size_t count) const {
+  if (count < options.maxConcurrentTransfers) return false;
+  YUL_LOG(5) << *this << ": Too many concurrent file transfers in progress (" << count
              << "); failing request";
   return true;
+}
+
+bool FileTransferManager::tooManyTransfers() const {
+  return isFull(exchange->countMoving() + cloud->count());
 }
 
 std::string FileTransferManager::finalPath(std::int64_t recordId) const {

@@ -126,7 +126,10 @@ class FileTransferManager {
   FileTransferManager(const FileTransferManager&) = delete;
   FileTransferManager& operator=(const FileTransferManager&) = delete;
 
-  bool tooManyTransfers() const;  // for one more to begin; that is logged
+  // Whether there is no place for one more beside so many; that is logged.
+  bool isFull(std::size_t count) const;
+  // What waits for somebody's answer doesn't count: offers have places of their own.
+  bool tooManyTransfers() const;
   // Where the file of a record is kept that the user names no path for.
   std::string finalPath(std::int64_t recordId) const;
 

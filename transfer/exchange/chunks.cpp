@@ -14,7 +14,7 @@ using yul::hvx::DeliveryInfo;
 
 namespace {
 
-constexpr std::size_t maxChunksInFlight = 5;  // of one transfer
+constexpr std::size_t maxChunksInFlight = 5;  // a text that the user writes waits behind them
 
 void logProgress(const TransferrableFile& file, const char* verb, std::uint64_t done,
                  std::uint64_t total) {
@@ -24,10 +24,16 @@ void logProgress(const TransferrableFile& file, const char* verb, std::uint64_t 
 
 }  // namespace
 
-void TransferExchange::prv_sendChunks(OutgoingFile& file) {
+// For each transfer.
+std::size_t TransferExchange::prv_window() const {
+  const std::size_t sending =
+      std::ranges::count_if(outgoing_, [](const auto& entry) { return entry.second->isSending(); });
+  return std::max<std::size_t>(maxChunksInFlight / std::max<std::size_t>(sending, 1), 1);
+}
+
+void TransferExchange::prv_sendChunks(OutgoingFile& file, std::size_t window) {
   bool hasSent = false;
-  while (file.state() == OutgoingFile::State::Progressing &&
-         file.chunksInFlight() < maxChunksInFlight) {
+  while (file.state() == OutgoingFile::State::Progressing && file.chunksInFlight() < window) {
     if (!prv_sendNextChunk(file)) {
       YUL_LOG(5) << owner_ << ": Can't send chunk; aborting " << file;
       return abort(file, AbortReason::ReadError, ErrorCode::Interrupted);
@@ -61,12 +67,14 @@ bool TransferExchange::prv_sendNextChunk(OutgoingFile& file) {
 bool TransferExchange::processDeliveryInfo(const DeliveryInfo& info) {
   using Status = DeliveryInfo::Status;
   bool isOfChunk = false;
+  const auto window = prv_window();
   for (auto next = outgoing_.begin(); next != outgoing_.end();) {
     auto& file = *next++->second;
     const bool isOwn = file.deliveryReported(info.id, info.status != Status::Acked);
     isOfChunk |= isOwn;
+    if (isOwn) file.noteMove();
     if (info.status == Status::Delivered) {
-      prv_sendChunks(file);
+      prv_sendChunks(file, window);
     } else if (isOwn && info.status == Status::Error) {
       prv_onChunkLost(file, info);
     }
@@ -136,6 +144,7 @@ void TransferExchange::prv_writeChunk(IncomingFile& file, const Blob& chunk) {
     YUL_LOG(3) << file << ": Can't receive chunk; failing";
     return abort(file, AbortReason::WriteError, ErrorCode::FailedWritingToFile);
   }
+  file.noteMove();
   logProgress(file, "Received", file.bytesReceived(), file.size());
   core_.conversations.privateChats->restartPrivateInactivityTimer(file.conversationId);
   FileTransfer::Changes changes{.bytesTransferred = file.bytesReceived()};

@@ -1,5 +1,7 @@
 #include "transfer/exchange/transfer_exchange.h"
 
+#include <set>
+
 #include "runtime/guarded.h"
 #include "transfer/common.h"
 #include "transfer/exchange/blob_sender.h"
@@ -26,6 +28,16 @@ File* find(const std::map<TransferKey, std::unique_ptr<File>>& files, const Reco
     if (RecordIdentifier::of(*file) == id) return file.get();
   }
   return nullptr;
+}
+
+template <class Fits>
+std::size_t countFiles(const std::map<TransferKey, std::unique_ptr<OutgoingFile>>& outgoing,
+                       Fits fits) {
+  std::set<const void*> files;
+  for (const auto& [key, file] : outgoing) {
+    if (fits(*file)) files.insert(file->content());
+  }
+  return files.size();
 }
 
 AbortReason::type reasonFor(ErrorCode::type code) {
@@ -67,6 +79,32 @@ IncomingFile* TransferExchange::incoming(const RecordIdentifier& id) const {
 
 OutgoingFile* TransferExchange::outgoing(const RecordIdentifier& id) const {
   return find(outgoing_, id);
+}
+
+std::size_t TransferExchange::countMoving() const {
+  return countFiles(outgoing_, [](const OutgoingFile& file) { return file.isSending(); }) +
+         std::ranges::count_if(incoming_, [](const auto& entry) {
+           return entry.second->isMoving() && entry.second->receiveMode != Mode::Unasked;
+         });
+}
+
+std::size_t TransferExchange::countOffersReceived() const {
+  return std::ranges::count_if(incoming_, [](const auto& entry) {
+    const auto& file = *entry.second;
+    return file.state() == IncomingFile::State::Offered && file.receiveMode != Mode::LargePicture;
+  });
+}
+
+std::size_t TransferExchange::countOffersSent() const {
+  return countFiles(outgoing_, [](const OutgoingFile& file) {
+    return file.state() == OutgoingFile::State::Offered && !file.isLarge;
+  });
+}
+
+std::size_t TransferExchange::countUnaskedFrom(const yul::pin::Pin& peer) const {
+  return std::ranges::count_if(incoming_, [&](const auto& entry) {
+    return entry.first.peer == peer && entry.second->receiveMode == Mode::Unasked;
+  });
 }
 
 OutgoingFile::Staging TransferExchange::staging() const {
@@ -171,6 +209,7 @@ void TransferExchange::prv_acceptIncoming(IncomingFile& file, Destination destin
   owner_.records->applyUpdate(
       file, {.state = RecordState::Progressing, .path = destination.path, .totalSize = finalSize});
   prv_startTimeout(file, owner_.options.progressingTimeout);
+  file.noteMove();
   prv_writeEarlyChunks(file.key());
 }
 
@@ -209,7 +248,8 @@ void TransferExchange::acceptOutgoing(OutgoingFile& file) {
   }
   owner_.records->applyUpdate(file, changes);
   prv_startTimeout(file, owner_.options.progressingTimeout);
-  prv_sendChunks(file);
+  file.noteMove();
+  prv_sendChunks(file, prv_window());
 }
 
 // The peer's answers.

@@ -38,7 +38,12 @@ class TransferExchange : public yul::Concern<FileTransferManager> {
   OutgoingFile* outgoing(const Key& key) const;
   IncomingFile* incoming(const RecordIdentifier& id) const;
   OutgoingFile* outgoing(const RecordIdentifier& id) const;
-  std::size_t count() const { return incoming_.size() + outgoing_.size(); }
+
+  // A file that is sent counts once, however many get it.
+  std::size_t countMoving() const;
+  std::size_t countOffersReceived() const;  // that wait for the user
+  std::size_t countOffersSent() const;
+  std::size_t countUnaskedFrom(const yul::pin::Pin& peer) const;
 
   // To a path of the user's, or to the one that the core has for the record.
   void acceptTo(IncomingFile& file, const std::string& path);
@@ -79,7 +84,8 @@ class TransferExchange : public yul::Concern<FileTransferManager> {
   void prv_remove(const OutgoingFile& file);
 
   // chunks.cpp
-  void prv_sendChunks(OutgoingFile& file);
+  std::size_t prv_window() const;
+  void prv_sendChunks(OutgoingFile& file, std::size_t window);
   bool prv_sendNextChunk(OutgoingFile& file);
   void prv_onChunkLost(OutgoingFile& file, const yul::hvx::DeliveryInfo& info);
   void prv_writeEarlyChunks(const Key& key);

@@ -79,9 +79,9 @@ bool IncomingFile::accept(const std::string& stagingDirectory, Destination desti
     YUL_LOG(3) << *this << ": Can't create staging file";
     return false;
   }
-  stagingPath_ = file->path();
+  staged_ = std::make_shared<StagingFile>(file->path());
   if (!yul::os::closeNoIntr(file->release())) {
-    YUL_LOG(3) << *this << ": Error when closing pre-sized temp file=" << quotedPath(stagingPath_)
+    YUL_LOG(3) << *this << ": Error when closing pre-sized temp file=" << quotedPath(staged_->path)
                << " to size=" << size_ << ": " << errorText(errno);
     unlinkStagingFile();
     return false;
@@ -141,21 +141,20 @@ bool IncomingFile::prv_fits(std::uint32_t total, std::uint32_t sequence, std::si
 
 // The file is open for one chunk only: a hundred transfers that wait hold no descriptor.
 bool IncomingFile::prv_write(std::uint64_t offset, std::string_view bytes) const try {
-  File file(stagingPath_, O_WRONLY);
+  File file(staged_->path, O_WRONLY);
   if (!pro_writeAt(file, offset, bytes)) {
-    YUL_LOG(3) << *this << ": Can't write chunk to staging file=" << quotedPath(stagingPath_)
+    YUL_LOG(3) << *this << ": Can't write chunk to staging file=" << quotedPath(staged_->path)
                << ": " << errorText(errno);
     return false;
   }
   if (!yul::os::closeNoIntr(file.release())) {
-    YUL_LOG(3) << *this
-               << ": Error on close when writing chunk to staging file=" << quotedPath(stagingPath_)
-               << ": " << errorText(errno);
+    YUL_LOG(3) << *this << ": Error on close when writing chunk to staging file="
+               << quotedPath(staged_->path) << ": " << errorText(errno);
     return false;
   }
   return true;
 } catch (const system_error& error) {
-  YUL_LOG(2) << *this << ": Can't re-open staging file=" << quotedPath(stagingPath_)
+  YUL_LOG(2) << *this << ": Can't re-open staging file=" << quotedPath(staged_->path)
              << " to write chunk: " << error.what();
   return false;
 }
@@ -165,8 +164,9 @@ bool IncomingFile::rename() {
     YUL_LOG(3) << *this << ": Won't rename file before transfer is Completed";
     return false;
   }
-  if (!moveStagingFile(stagingPath_, *destination_)) return false;
-  stagingPath_.clear();
+  if (!moveStagingFile(staged_->path, *destination_)) return false;
+  staged_->path.clear();
+  staged_.reset();
   return true;
 }
 

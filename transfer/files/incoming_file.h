@@ -15,7 +15,8 @@ class IncomingFile : public TransferrableFile {
     YUL_IM_VALUES(std::int32_t, Offered, Progressing, Completed);
   };
   enum class Mode {
-    Chunked,         // a file, or a small picture whose chunks come unasked
+    Chunked,         // a file that the user has to accept
+    Unasked,         // one that he needn't, or a small picture, whose chunks just come
     ChunkedPicture,  // a picture of an old client
     LargePicture,    // which the user has asked for
     Datagram,        // came whole, and waits in the database for the user

@@ -88,12 +88,12 @@ std::string OutgoingFile::readDatagram(const File& source, std::uint64_t size) {
 
 // The copy.
 
-void OutgoingFile::stage(const File& source, const Staging& staging) try {
+OutgoingFile::Copy OutgoingFile::stage(const File& source, const Staging& staging) try {
   if (state_ != State::Offered) {
     YUL_LOG(4) << *this << ": Can't stage transfer outside of Offered state";
     throw prep_failed(AbortReason::GeneralFailure);
   }
-  if (!stagingPath_.empty()) {
+  if (staged_) {
     YUL_LOG(2) << *this << ": Can't stage transfer that already has a staging file";
     throw prep_failed(AbortReason::GeneralFailure);
   }
@@ -106,12 +106,19 @@ void OutgoingFile::stage(const File& source, const Staging& staging) try {
     throw prep_failed(AbortReason::GeneralFailure);
   }
   prv_fill(copy, source, sourceSize, staging);
-  stagingPath_ = copy.path();
+  staged_ = std::make_shared<StagingFile>(copy.path());
   unlinker.release();
+  return {staged_, size_, contentType};
 } catch (const system_error& error) {
   YUL_LOG(3) << *this << ": Can't create staging file in dir=" << quotedPath(staging.directory)
              << ": " << errorText(error.code());
   throw prep_failed(AbortReason::GeneralFailure);
+}
+
+void OutgoingFile::stage(const Copy& copy) {
+  staged_ = copy.file;
+  size_ = copy.size;
+  contentType = copy.contentType;
 }
 
 std::uint32_t OutgoingFile::prv_checkSource(const File& source, std::uint32_t maxSize) const {
@@ -188,7 +195,7 @@ bool OutgoingFile::accept() {
     YUL_LOG(4) << *this << ": Can't accept transfer outside of Offered state";
     return false;
   }
-  if (stagingPath_.empty()) {
+  if (!staged_) {
     YUL_LOG(2) << *this << ": Can't accept transfer without staging file";
     return false;
   }
@@ -215,22 +222,23 @@ std::optional<OutgoingFile::Chunk> OutgoingFile::readNextChunk() {
 }
 
 bool OutgoingFile::prv_read(std::string& bytes) const try {
-  const File file(stagingPath_, O_RDONLY);
+  const File file(staged_->path, O_RDONLY);
   const auto count = yul::os::retry([&] {
     return ::pread(file.descriptor(), bytes.data(), bytes.size(), static_cast<off_t>(readOffset_));
   });
   if (count == static_cast<ssize_t>(bytes.size())) return true;
   if (count < 0) {
     YUL_LOG(3) << *this << ": Can't read from offset=" << readOffset_
-               << " in file=" << quotedPath(stagingPath_) << " to read chunk: " << errorText(errno);
+               << " in file=" << quotedPath(staged_->path)
+               << " to read chunk: " << errorText(errno);
   } else {
     YUL_LOG(3) << *this << ": Detected file shrinkage: only read " << count
-               << " bytes from offset=" << readOffset_ << " from file=" << quotedPath(stagingPath_)
+               << " bytes from offset=" << readOffset_ << " from file=" << quotedPath(staged_->path)
                << " when reading chunk; failing";
   }
   return false;
 } catch (const system_error& error) {
-  YUL_LOG(3) << *this << ": Can't open file=" << quotedPath(stagingPath_) << ": " << error.what();
+  YUL_LOG(3) << *this << ": Can't open file=" << quotedPath(staged_->path) << ": " << error.what();
   return false;
 }
 

@@ -32,6 +32,12 @@ class OutgoingFile : public TransferrableFile {
     std::uint32_t maxSize;  // a larger picture is shrunk, any other file refused
     bool simulateLowMemory = false;
   };
+  // What is sent in place of the source. The files of one request share it.
+  struct Copy {
+    std::shared_ptr<StagingFile> file;
+    std::uint64_t size;
+    std::string contentType;
+  };
   struct Chunk {
     std::uint16_t sequence;
     std::string bytes;
@@ -45,8 +51,11 @@ class OutgoingFile : public TransferrableFile {
   std::uint16_t chunkCount() const { return computeChunks(size_).count; }
   std::uint64_t bytesSent() const { return readOffset_; }
   std::size_t chunksInFlight() const { return pendingPacketIds_.size(); }
+  bool isSending() const { return state_ == State::Progressing && isMoving(); }
 
-  void stage(const yul::os::File& source, const Staging& staging);  // throws prep_failed
+  Copy stage(const yul::os::File& source, const Staging& staging);  // throws prep_failed
+  void stage(const Copy& copy);
+  const void* content() const { return staged_.get(); }  // the same for all that share it
   void markSentWithOffer(std::uint64_t size);  // in place of staging: nothing is left to read
 
   // Each is refused in any state but the one before.

@@ -104,12 +104,12 @@ bool TransferrableFile::unlinkTemporaryFile(const std::string& path) {
 }
 
 void TransferrableFile::unlinkStagingFile() {
-  if (stagingPath_.empty()) {
+  if (!staged_) {
     YUL_LOG(6) << *this << ": No staging file to unlink";
     return;
   }
   YUL_LOG(6) << *this << ": Unlinking staging file";
-  if (unlinkTemporaryFile(stagingPath_)) stagingPath_.clear();
+  staged_.reset();
 }
 
 void TransferrableFile::pro_print(std::ostream& out) const {
@@ -121,8 +121,9 @@ void TransferrableFile::pro_printIdentity(std::ostream& out) const {
   if (pictureId) out << " pictureId=" << pictureId;
   if (group) out << " group=" << *group;
   out << " peer=" << peer << " fileId=" << fileId;
-  if (!stagingPath_.empty()) {
-    out << ' ' << quotedPath(std::string_view(stagingPath_).substr(stagingPath_.rfind('/') + 1));
+  if (staged_) {
+    const std::string_view path = staged_->path;
+    out << ' ' << quotedPath(path.substr(path.rfind('/') + 1));
   }
 }
 

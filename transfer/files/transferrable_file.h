@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "runtime/io/clock.h"
 #include "runtime/os/permissions.h"
 #include "transfer/directory_whitelist.h"
 #include "transfer/transfer_identity.h"
@@ -77,6 +78,10 @@ class TransferrableFile : public TransferIdentity {
   void startStateTimeout(yul::io::AsyncLoop& loop, std::chrono::milliseconds delay,
                          std::function<void()> onTimeout);
 
+  // One whose peer has gone off can last a day, but it only moves while chunks get through.
+  void noteMove() { lastMove_ = yul::io::Clock::now(); }
+  bool isMoving() const { return yul::io::Clock::now() - lastMove_ < std::chrono::minutes(1); }
+
   // What can't be written whole is removed.
   static bool writeEntireFile(const Destination& destination, std::string_view bytes);
 
@@ -85,6 +90,17 @@ class TransferrableFile : public TransferIdentity {
   const bool isProtected;  // as its conversation was when it began; so all its messages are
 
  protected:
+  struct StagingFile {  // the content on its way; it goes with the last who holds it
+    explicit StagingFile(std::string path) : path(std::move(path)) {}
+    ~StagingFile() {
+      if (!path.empty()) unlinkTemporaryFile(path);
+    }
+    StagingFile(const StagingFile&) = delete;
+    StagingFile& operator=(const StagingFile&) = delete;
+
+    std::string path;  // empty once it has been moved away
+  };
+
   explicit TransferrableFile(Facts facts);
 
   virtual void pro_print(std::ostream& out) const;
@@ -94,12 +110,13 @@ class TransferrableFile : public TransferIdentity {
   // False with errno set.
   static bool pro_writeAt(const yul::os::File& file, std::uint64_t offset, std::string_view bytes);
 
-  std::string stagingPath_;  // empty while there is none
+  std::shared_ptr<StagingFile> staged_;
 
  private:
   friend std::ostream& operator<<(std::ostream& out, const TransferrableFile& file);
 
   std::shared_ptr<yul::io::TimerTask> stateTimeout_;
+  yul::io::Clock::time_point lastMove_ = {};
 };
 
 }  // namespace kmx::core::detail

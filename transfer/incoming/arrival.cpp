@@ -215,7 +215,7 @@ void Arrival::prv_receiveCloud() try {
   prv_storeMessage();
   transaction.commit();
   prv_publish();
-  if (isPicture_ && blob_.cloudUrl && sender_.isContact()) {
+  if (isPicture_ && record_->state == RecordState::Progressing) {
     owner_.cloud->fetchPicture(prv_identity(), *record_);
   }
 } catch (const db_error& error) {
@@ -232,7 +232,9 @@ void Arrival::prv_storeCloud() {
   std::optional<FileTransfer> small, large;
   if (blob_.fileData) small = prv_createWithContent();
   if (blob_.cloudUrl) {
-    const auto state = sender_.isContact() ? RecordState::Progressing : RecordState::Offered;
+    const bool isFetched =
+        sender_.isContact() && !owner_.isFull(owner_.exchange->countOffersReceived());
+    const auto state = isFetched ? RecordState::Progressing : RecordState::Offered;
     large = prv_createAtFinalPath({.state = state, .totalSize = size_},
                                   "Can't update record with final path");
   }

@@ -53,6 +53,7 @@ class Arrival : public yul::Concern<FileTransferManager> {
   static bool prv_isExtended(RequestKind::type kind) {
     return kind == RequestKind::PictureExtendedSmall || kind == RequestKind::PictureExtendedBoth;
   }
+  bool prv_isUnasked(RequestKind::type kind) const { return isAutomatic_ || prv_isExtended(kind); }
 
   const EnvelopeIn& envelope_;
   const Received& received_;

@@ -97,9 +97,13 @@ void Arrival::prv_storeRequest(RequestKind::type kind, const std::optional<std::
 
 std::optional<AbortReason::type> Arrival::prv_refusal(RequestKind::type kind) const {
   if (kind == RequestKind::Invalid) return AbortReason::GeneralFailure;
-  if (owner_.tooManyTransfers()) return AbortReason::TooMany;
-
   const auto& options = owner_.options;
+  // What comes unasked has places for each sender, so that nobody takes those of the others.
+  const auto& exchange = *owner_.exchange;
+  if (owner_.isFull(prv_isUnasked(kind) ? exchange.countUnaskedFrom(key_.peer)
+                                        : exchange.countOffersReceived())) {
+    return AbortReason::TooMany;
+  }
   auto limit = options.receive.maxSize;
   if (size_ <= limit && isAutomatic_) limit = options.autoReceive.maxSize;
   if (size_ <= limit && prv_isExtended(kind)) limit = options.receive.maxSmallPictureSize;
@@ -113,8 +117,10 @@ std::optional<AbortReason::type> Arrival::prv_refusal(RequestKind::type kind) co
 
 void Arrival::prv_expectChunks(RequestKind::type kind) {
   const bool isExtended = prv_isExtended(kind);
-  auto* file = prv_register(isPicture_ && !isExtended ? IncomingFile::Mode::ChunkedPicture
-                                                      : IncomingFile::Mode::Chunked);
+  using Mode = IncomingFile::Mode;
+  auto* file = prv_register(prv_isUnasked(kind) ? Mode::Unasked
+                            : isPicture_        ? Mode::ChunkedPicture
+                                                : Mode::Chunked);
   if (!file) return owner_.blobs->sendErrorTo(received_, ErrorCode::Expired);
   if (isAutomatic_) {
     YUL_LOG(5) << owner_

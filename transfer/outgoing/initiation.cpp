@@ -60,7 +60,7 @@ void Initiation::prv_offer() {
   }
   prv_choosePictureRules();
   if (failure_) return;
-  if (owner_.tooManyTransfers()) return prv_fail(AbortReason::TooMany);
+  if (prv_isOneTooMany()) return prv_fail(AbortReason::TooMany);
   if (prv_isBlocked()) return prv_fail(AbortReason::GeneralFailure);
   fileId_ = core_.ids.next();
   switch (mechanism_) {
@@ -73,6 +73,12 @@ void Initiation::prv_offer() {
     case Mechanism::Cloud:
       return prv_sendThroughCloud();
   }
+}
+
+// What is offered in chunks takes a place with its first recipient, for all.
+bool Initiation::prv_isOneTooMany() const {
+  if (mechanism_ != Mechanism::Chunked) return owner_.tooManyTransfers();
+  return !request_.copy && owner_.isFull(owner_.exchange->countOffersSent());
 }
 
 bool Initiation::prv_isBlocked() const {
@@ -139,7 +145,11 @@ void Initiation::prv_sendDatagram() {
 void Initiation::prv_offerChunks() {
   if (!prv_commit(RecordState::Offered)) return;
   auto staged = std::make_unique<OutgoingFile>(prv_facts());
-  staged->stage(*request_.source, owner_.exchange->staging());
+  if (request_.copy) {
+    staged->stage(*request_.copy);
+  } else {
+    request_.copy = staged->stage(*request_.source, owner_.exchange->staging());
+  }
   owner_.records->applyUpdate(identity_, {.totalSize = staged->size()});
   auto* file = prv_register(std::move(staged));
   if (!file) return;

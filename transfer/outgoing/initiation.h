@@ -33,6 +33,7 @@ struct OutgoingRequest {
   std::optional<std::uint64_t> size = {};
   std::optional<AbortReason::type> failure = {};  // to open it
   std::map<const img::PictureRules*, std::shared_ptr<const SmallPicture>> smallPictures = {};
+  std::optional<OutgoingFile::Copy> copy = {};  // once somebody gets the file in chunks
 
   // The first recipient's records settle these.
   bool isPicture = false;
@@ -52,6 +53,7 @@ class Initiation : public yul::Concern<FileTransferManager> {
  private:
   // initiation.cpp
   void prv_offer();
+  bool prv_isOneTooMany() const;
   bool prv_isBlocked() const;
   void prv_sendDatagram();
   void prv_offerChunks();

@@ -177,6 +177,15 @@ TEST_F(HostileSender, OfAThousandOffersAHundredWait) {
               ElementsAre("NULL|101", "14|900"));
   EXPECT_THAT(staged(bob), IsEmpty());
   EXPECT_THAT(server.calls("GET /store/*"), IsEmpty());
+
+  // They take no place from photos, nor from what the user sends.
+  const auto photo = blob(Blob::Type::Request, 1002, 2, "image/png");
+  photo->fileData = "\1";
+  toBob(photo), toBob(chunkOf(1002, 0, 1, "hi"));
+  bob.seesIn("picture", R"({"status":"Idle","success":true})");
+  bob.say(R"({"fileTransferSend":{"path":"$","description":"","to":["$"]}})",
+          fileWith("own.bin", "own"), startChat(bob, ann));
+  bob.seesIn("fileTransfer", R"({"incoming":false,"status":"Request"})");
 }
 
 TEST_F(HostileSender, APictureThatAStrangerPointsToWaitsForTheUser) {
