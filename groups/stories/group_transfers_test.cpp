@@ -110,14 +110,41 @@ TEST_F(Transfers, ASlowStoreCountsAsAFailure) {
   expectItArrives();
 }
 
-TEST_F(Transfers, AnEncryptedFileOfAnotherLengthIsGivenUpByAll) {
-  begin(Protected);
-  server.script(download, Reply{.body = "other bytes"});
-  shareOne();
-  server.awaitCall(download);
-  eventually("the file's id to go", [&] { return !fileIdsOn(ann) && !fileIdsOn(bob); });
-  awaitTransfers(bob, {});
-  EXPECT_TRUE(bytesOf(got["picturePathFullsize"]) == bytesOf(got["picturePathThumbnail"]));
+TEST_P(Transfers, APageInPlaceOfTheStoresAnswerCostsNoPicture) {
+  begin(GetParam());
+  const std::pair<Reply, Reply> answers[] = {
+      {{.body = "<html>Welcome to our network</html>"}, {.body = "<html>Welcome</html>"}},
+      {{.status = 404}, {.body = R"(<loginResults result="1"/>)"}},
+      {{.body = ""}, {.body = ""}}};
+  for (const auto& [toUpload, toDownload] : answers) {
+    server.script(upload, Reply(toUpload));
+    server.script(download, Reply(toDownload));
+    shareOne();
+    for (Phone* phone : {&ann, &bob}) {
+      awaitTransfers(*phone, {"RemoteFail"});
+      retry(*phone);
+    }
+    expectItArrives();
+  }
+}
+
+TEST_F(Transfers, GoThreeAtATime) {
+  begin(Plain);
+  server.hold(download);
+  std::vector<std::pair<Json, Json>> pictures;
+  for (std::size_t i = 1; i <= 5; ++i) {
+    shareOne();
+    pictures.emplace_back(own, got);
+    eventually("the file's id", [&] { return fileIdsOn(bob) == i; });
+  }
+  server.awaitCall(download, 3);
+  bob.settle();
+  EXPECT_EQ(server.calls(download).size(), 3u);
+  server.release();
+  for (const auto& [sent, received] : pictures) {
+    own = sent, got = received;
+    expectItArrives();
+  }
 }
 
 TEST_F(Transfers, AFileIsNotFetchedToAnyLength) {
@@ -168,7 +195,7 @@ TEST_F(Transfers, TakeOneTimeTokensAfterRegistering) {
   server.script("POST /pelta/FlashGetAuthzToken", Reply{.status = 404});
   server.release();
   server.awaitCall("POST /pelta/FlashGetAuthzToken", 6);
-  awaitTransfers(bob, {});
+  awaitTransfers(bob, {"RemoteFail"});
   EXPECT_EQ(fileIdsOn(bob), 3u);
 }
 

@@ -44,14 +44,18 @@ void logUnparsed(const char* what, const std::string& body) {
   YUL_LOG(2) << logName << ": Failed to parse " << what << " - " << body.size() << " bytes";
 }
 
-// The store answers a failed login with 200, too.
+// The store answers a failed login with 200, too. Any other page isn't the store's.
+std::uint32_t statusOfPage(const std::string& body) {
+  const bool refused = body.find(R"(<loginResults result="1")") != body.npos;
+  if (refused) YUL_LOG(2) << logName << ": Failed login";
+  return refused ? 403 : 500;
+}
+
 void completeWith(const Connection::Caller& caller, const std::optional<std::string>& result,
                   const char* what, const std::string& body) {
   if (result) return caller.complete(200, *result);
   logUnparsed(what, body);
-  const bool refused = body.find(R"(<loginResults result="1")") != body.npos;
-  if (refused) YUL_LOG(2) << logName << ": Failed login";
-  caller.complete(refused ? 403 : 400, {});
+  caller.complete(statusOfPage(body), {});
 }
 
 bool isNumber(std::string_view text) {
@@ -176,9 +180,11 @@ void Connection::requestDownload(const Caller& caller, const Access& access, con
   const std::string url = access.url + "/pelta/FlashGetFile?fileId=" + storeId +
                           "&PIN=" + yul::pin::toUpper(core_.profile.pin.text());
   const auto answered = [=, this](Response& response) {
-    if (length && response.entity.size() != length) {
+    // An encrypted picture may begin with any byte.
+    if (length ? response.entity.size() != length
+               : response.entity.empty() || response.entity.front() == '<') {
       YUL_LOG(2) << logName << ": downloaded data is not the reported size - aborting!";
-      return caller.complete(400, {});
+      return caller.complete(statusOfPage(response.entity), {});
     }
     try {
       if (length) response.entity = prv_crypt(secret, response.entity);

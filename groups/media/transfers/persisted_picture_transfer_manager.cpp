@@ -244,7 +244,10 @@ bool Manager::pro_retry() {
   for (auto& message : due) {
     YUL_LOG(6) << logName << retrying << "retry message ID=" << message.messageId
                << ", state=" << message.state;
-    running_->removeRequest(message.messageId);
+    if (running_->hasRequest(message.messageId)) {
+      prv_updateNextSendTime(message, false);
+      continue;
+    }
     yul::guarded(logName, [&] {
       const auto serverId = prv_findServerId(message);
       if (!serverId || !prv_mayRetry(message) || !prv_retry(message, *serverId))

@@ -1,5 +1,7 @@
 #include "groups/media/transfers/picture_transfer_manager.h"
 
+#include <algorithm>
+
 #include "groups/common/files.h"
 #include "groups/common/profile.h"
 #include "groups/common/text.h"
@@ -65,6 +67,9 @@ constexpr char authHeaderName[] = "X-Corvina-Auth:";
 // How a request waits for another's lookup of the MCC.
 constexpr std::chrono::seconds delay{5};
 constexpr std::uint32_t maxDelays = 5;
+
+constexpr std::chrono::seconds graceTime{30};  // in which the store's own time-out is told
+constexpr std::ptrdiff_t maxAtOnce = 3;  // so that each gets through in its time on a slow line
 
 void logMissing(const char* operation, std::uint32_t requestId) {
   YUL_LOG(2) << logName << operation << "Could not find requestId=" << requestId;
@@ -139,7 +144,26 @@ void PictureTransferManager::addRequest(std::uint32_t requestId, Transfer transf
   const auto request =
       std::make_shared<Request>(std::move(transfer), requestId, std::move(serverGroupId));
   requests_[requestId] = request;
-  prv_tryToTransferGroupPicture(*request, 0);
+  prv_beginWaiting();
+}
+
+void PictureTransferManager::removeRequest(std::uint32_t requestId) {
+  if (requests_.erase(requestId)) prv_beginWaiting();
+}
+
+// What the user shares doesn't wait behind all that others have shared.
+void PictureTransferManager::prv_beginWaiting() {
+  auto room = maxAtOnce - std::ranges::count_if(
+                              requests_, [](const auto& other) { return other.second->hasBegun; });
+  for (const bool uploads : {true, false}) {
+    for (const auto& [id, request] : requests_) {
+      if (room <= 0) return;
+      if (request->hasBegun || request->isUpload() != uploads) continue;
+      request->hasBegun = true;
+      --room;
+      prv_tryToTransferGroupPicture(*request, 0);
+    }
+  }
 }
 
 // The steps
@@ -193,7 +217,7 @@ void PictureTransferManager::prv_authorize(Request& request) {
   const auto found = tokens_.find(request.id.groupId);
   if (found == tokens_.end()) {
     YUL_LOG(5) << State::Initialized << "::tryToTransferGroupPicture requesting access token";
-    request.state = State::TokenRequest;
+    prv_enter(request, State::TokenRequest);
     tokensAsked_[request.requestId] = request.id.groupId;
     core_.server.sendSharedGroupAccessRequest(request.serverGroupId, mcc_.code, request.requestId);
   } else if (const GroupToken& token = found->second; !token.oneTimeTokens) {
@@ -272,9 +296,17 @@ Pin PictureTransferManager::prv_creatorOf(const Request& request) const {
 
 // The store's answers
 
-// The request begins this step, for which the store is called.
+// The request begins this step, for which the store is called. Some calls are never answered, as
+// those for a group that is gone.
 corvina::Connection::Caller PictureTransferManager::prv_enter(Request& request, State state) {
   request.state = state;
+  core_.loop.schedule(
+      [this, state, waiting = request.weak_from_this()] {
+        const auto request = waiting.lock();
+        if (request && request->state == state)
+          yul::guarded(logName, [&] { prv_handleErrors(*request, 500); });
+      },
+      "PictureTransferManager_noAnswer", core_.fileStore.options.timeout + graceTime);
   const auto complete = [this, id = request.requestId, waiting = request.weak_from_this()](
                             std::uint32_t status, const std::string& result) {
     YUL_LOG(7) << logName << completed << "requestId=" << id;
@@ -318,6 +350,7 @@ void PictureTransferManager::prv_useToken(Request& request, const std::string& r
   const auto found = tokens_.find(request.id.groupId);
   if (found == tokens_.end()) {
     YUL_LOG(2) << request.state << "::groupPictureCloudCallCompleted could not find token";
+    prv_end(request, 500);
   } else if (request.state == State::PinRegistration) {
     found->second.pinRegistered = true;
     prv_authorize(request);
@@ -334,14 +367,14 @@ void PictureTransferManager::prv_handleErrors(Request& request, std::uint32_t st
   constexpr char here[] = "::pro_handleErrors: ";
   YUL_LOG(5) << logName << here << "requestId=" << request.requestId << ", resultCode=" << status;
   const data::PictureId id = request.id;
-  // Only the answer about the file itself says that no member need try it again.
-  const bool isAboutFile = request.state == State::Upload || request.state == State::Download;
+  // Only what the store says of a file to be fetched can mean that no member need try it again.
+  if (request.state != State::Download && isPermanent(status)) status = 500;
   if (status == 403) {
     YUL_LOG(7) << logName << here << "Bad authorization error. Requesting new token. ";
     tokens_.erase(id.groupId);
   } else if (status == 500) {
     YUL_LOG(7) << logName << here << "Transitory error. Will retry. ";
-  } else if (isPermanent(status) && isAboutFile &&
+  } else if (isPermanent(status) &&
              core_.db.hasRecord(id.groupId, tables::pictureFiles, id.key())) {
     YUL_LOG(7) << logName << here
                << "Permanent error, deleting PhotosO record for image=" << id.timestamp
@@ -356,6 +389,7 @@ void PictureTransferManager::prv_end(Request& request, std::uint32_t status,
                                      const std::string& fileId) {
   const auto ended = requests_.extract(request.requestId);
   owner_.onTransferEnded(request.requestId, request, status, fileId);
+  prv_beginWaiting();
 }
 
 }  // namespace kgx::core

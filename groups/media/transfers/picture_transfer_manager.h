@@ -48,8 +48,8 @@ std::ostream& operator<<(std::ostream& out, State state);
 
 namespace kgx::core {
 
-// The transfers that are under way, each in one attempt. The owner hears how an attempt ends, never
-// within the call that begins it. One that gets no answer stays until it is removed.
+// The transfers that are under way, each in one attempt: a few, for which the others wait. The
+// owner hears how an attempt ends, never within the call that begins it.
 class PictureTransferManager : public yul::Concern<PersistedPictureTransferManager> {
  public:
   using Concern::Concern;
@@ -61,7 +61,8 @@ class PictureTransferManager : public yul::Concern<PersistedPictureTransferManag
   bool compressOriginalPicture(Transfer& transfer);
 
   void addRequest(std::uint32_t requestId, Transfer transfer, std::string serverGroupId);
-  void removeRequest(std::uint32_t requestId) { requests_.erase(requestId); }
+  void removeRequest(std::uint32_t requestId);
+  bool hasRequest(std::uint32_t requestId) const { return requests_.contains(requestId); }
   void handleGroupTokenAdded(const yul::yul_im::SharedGroupAccessResponse& response);
 
   static bool isPermanent(std::uint32_t status);  // another attempt would fare no better
@@ -77,6 +78,7 @@ class PictureTransferManager : public yul::Concern<PersistedPictureTransferManag
     const std::uint32_t requestId;
     const std::string serverGroupId;
     image::State state = image::State::Initialized;
+    bool hasBegun = false;
   };
   struct GroupToken {
     Access access;
@@ -89,6 +91,7 @@ class PictureTransferManager : public yul::Concern<PersistedPictureTransferManag
     bool pending = false;      // a request is looking it up
   };
 
+  void prv_beginWaiting();
   void prv_tryToTransferGroupPicture(Request& request, std::uint32_t attempt);
   void prv_delay(Request& request, std::uint32_t attempt);
   void prv_updateMcc(const std::string& text);
