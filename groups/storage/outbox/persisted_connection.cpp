@@ -48,8 +48,17 @@ void PersistedConnection::setConnected(bool connected) {
   if (!comes) return;
   const auto longest = std::max({longestWait, settings_.unsentRetryTimeout,
                                  settings_.sentRetryTimeout, settings_.ackedRetryTimeout});
-  const bool afterStart = !std::exchange(wasConnected_, true);
-  store_.bringForward(messageType_, afterStart, utils::certainNowMs() + (longest + slack).count());
+  store_.bringForward(messageType_, utils::nowMs() + (longest + slack).count());
+  initialised_ = false;
+}
+
+// Until the first time, nothing was handed over: what is under way is so since the last run, whose
+// end the transport may have forgotten it with. Members take the same data twice, and a picture is
+// only moved again; but a second request to join would have the joiner removed.
+void PersistedConnection::enable(bool enabled) {
+  enabled_ = enabled;
+  if (!enabled || std::exchange(wasEnabled_, true)) return;
+  store_.bringBack(messageType_, messageType_ == unsent::kgxd || messageType_ == unsent::curl);
   initialised_ = false;
 }
 
@@ -68,7 +77,7 @@ void PersistedConnection::resumeSending() {
     YUL_LOG(6) << *this << "::resumeSending: no messages to retry";
     return;
   }
-  if (const std::uint64_t now = utils::certainNowMs(); now < nextSendTime_) {
+  if (const std::uint64_t now = utils::nowMs(); now < nextSendTime_) {
     YUL_LOG(6) << *this << "::resumeSending: no retries until " << nextSendTime_ << " in "
                << nextSendTime_ - now << " ms";
     return prv_awaitNextSendTime();
@@ -81,14 +90,14 @@ void PersistedConnection::resumeSending() {
   prv_cancelRetry();  // set within the pass
   // A database that can't be written: the same messages would go out again and again.
   const auto first = firstRetried_ ? prv_getUnsentMessage(firstRetried_) : std::nullopt;
-  if (!firstRetried_ || (first && first->nextSendTime <= utils::certainNowMs()))
+  if (!firstRetried_ || (first && first->nextSendTime <= utils::nowMs()))
     pauseEnd_ = yul::io::Clock::now() + pauseAfterFailure;
   prv_awaitNextSendTime();
 }
 
 void PersistedConnection::prv_awaitNextSendTime() {
   if (!connected_ || !enabled_ || !nextSendTime_) return;
-  const std::uint64_t now = utils::certainNowMs();
+  const std::uint64_t now = utils::nowMs();
   const auto pause = std::chrono::ceil<milliseconds>(pauseEnd_ - yul::io::Clock::now());
   const std::uint64_t due =
       std::max<std::uint64_t>(nextSendTime_, now + std::max(retryInterval, pause).count());
@@ -130,7 +139,7 @@ void PersistedConnection::prv_loadNextSendTime() {
 }
 
 void PersistedConnection::prv_scheduleMessage(UnsentMessage& message) {
-  const std::uint64_t now = utils::certainNowMs();
+  const std::uint64_t now = utils::nowMs();
   if (!message.expiry) message.expiry = now + settings_.timeToLive.count();
   message.nextSendTime = prv_calculateNextSendTime(message, now);
   if (!message.nextSendTime) return;
@@ -139,7 +148,7 @@ void PersistedConnection::prv_scheduleMessage(UnsentMessage& message) {
 }
 
 void PersistedConnection::prv_updateNextSendTime(UnsentMessage& message, bool withData) {
-  message.nextSendTime = prv_calculateNextSendTime(message, utils::certainNowMs());
+  message.nextSendTime = prv_calculateNextSendTime(message, utils::nowMs());
   if (!message.nextSendTime) return prv_resetNextSendTimeFor(message.messageId);
   store_.updateUnsentMessage(message, withData);
   prv_loadNextSendTime();

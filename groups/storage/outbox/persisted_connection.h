@@ -40,7 +40,7 @@ class PersistedConnection {
 
   // Either is followed by resumeSending(), once all senders know.
   void setConnected(bool connected);
-  void enable(bool enabled = true) { enabled_ = enabled; }
+  void enable(bool enabled = true);
 
   void resumeSending();  // retries what is due
 
@@ -58,6 +58,7 @@ class PersistedConnection {
   // Sends messages that are due again; true asks for another pass.
   virtual bool pro_retry() = 0;
 
+  bool isConnected() const { return connected_; }
   const std::string& messageType() const { return messageType_; }
   const Settings& settings() const { return settings_; }
   std::uint32_t lastMessageId() const { return lastMessageId_; }
@@ -92,8 +93,8 @@ class PersistedConnection {
   std::uint32_t lastMessageId_ = 0;
   bool connected_ = false;
   bool enabled_ = false;
-  bool wasConnected_ = false;  // in this run
-  bool initialised_ = false;   // the two below were read
+  bool wasEnabled_ = false;   // in this run
+  bool initialised_ = false;  // the two below were read
   std::uint32_t awaitedMessageId_ = 0;
   std::uint64_t nextSendTime_ = 0;  // of the awaited message; 0: there is none
   std::uint32_t firstRetried_ = 0;  // in this pass

@@ -40,9 +40,12 @@ class PersistedInterface {
   virtual void addUnsentMessage(UnsentMessage& message) = 0;  // sets its row id
   // Writes what changes on the way: id, destinations, state, times sent and sub-type, and the data.
   virtual void updateUnsentMessage(const UnsentMessage& message, bool withData) = 0;
-  // Makes due what never got away: messages that a sender couldn't hand over, after a start also
-  // those that it hadn't yet; and what waits for a time after the latest, which a wrong clock set.
-  virtual void bringForward(const std::string& type, bool afterStart, std::uint64_t latest) = 0;
+  // Makes due what a sender couldn't hand over, and what waits for a time after the latest, which a
+  // wrong clock set.
+  virtual void bringForward(const std::string& type, std::uint64_t latest) = 0;
+  // After a start, makes due what the sender hadn't handed over yet, or also what has waited for an
+  // answer since; that was no try.
+  virtual void bringBack(const std::string& type, bool sentToo) = 0;
   // Adds up to five messages that are due; answers whether there are more.
   virtual bool getRetryMessages(const std::string& type, Messages& due) = 0;
   virtual void getUnsentMessages(const std::string& type, Messages& messages,

@@ -109,20 +109,32 @@ void UnsentMessageStore::updateUnsentMessage(const UnsentMessage& message, bool 
            });
 }
 
-void UnsentMessageStore::bringForward(const std::string& type, bool afterStart,
-                                      std::uint64_t latest) {
+void UnsentMessageStore::bringForward(const std::string& type, std::uint64_t latest) {
   succeeds(Failure(2, "::bringForward: "), [&] {
     Query(db_,
           "update UnsentMessages set NextSendTime = @now where MessageType = @type and "
-          "(State = @localFail or (@afterStart and State in (@initial, @queued)) "
-          "or NextSendTime > @latest)")
-        .bind("@now", utils::certainNowMs())
+          "(State = @localFail or NextSendTime > @latest)")
+        .bind("@now", utils::nowMs())
         .bind("@type", type)
         .bind("@localFail", unsent::localFail)
-        .bind("@afterStart", afterStart)
+        .bind("@latest", latest)
+        .run();
+  });
+}
+
+void UnsentMessageStore::bringBack(const std::string& type, bool sentToo) {
+  succeeds(Failure(2, "::bringBack: "), [&] {
+    Query(db_,
+          "update UnsentMessages set NextSendTime = @now, "
+          "SendRetryCounter = max(SendRetryCounter - (State = @sent), 0) "
+          "where MessageType = @type and NextSendTime > @now and "
+          "(State in (@initial, @queued) or (@sentToo and State = @sent))")
+        .bind("@now", utils::nowMs())
+        .bind("@type", type)
         .bind("@initial", unsent::initial)
         .bind("@queued", unsent::queued)
-        .bind("@latest", latest)
+        .bind("@sentToo", sentToo)
+        .bind("@sent", unsent::sent)
         .run();
   });
 }
@@ -130,7 +142,7 @@ void UnsentMessageStore::bringForward(const std::string& type, bool afterStart,
 bool UnsentMessageStore::getRetryMessages(const std::string& type, Messages& due) {
   return orElse(false, Failure(2, "::getRetryMessages: "), [&] {
     Query rows(db_, selectMessages + " and NextSendTime <= @now order by +UnsentMessagesRowId");
-    rows.bind("@type", type).bind("@now", utils::certainNowMs());
+    rows.bind("@type", type).bind("@now", utils::nowMs());
     for (const std::size_t before = due.size(); rows.next();) {
       if (due.size() - before == maxDue) return true;
       succeeds(Failure(2, "::getRetryMessages: "), [&] { due.push_back(readMessage(rows)); });

@@ -4,6 +4,7 @@
 #include "groups/core/group/group_versions.h"
 #include "groups/sync/sending/member_requests.h"
 #include "groups/sync/sending/table_transfer.h"
+#include "ports/relay/relay_clock.h"
 #include "runtime/db/query.h"
 #include "testing/groups_circle.h"
 
@@ -95,16 +96,44 @@ TEST(GroupSending, WhatTheRelayHasNotAcknowledgedGoesAgainAfterAKill) {
     Sender circle(isProtected, "connections.ackedKGXDRetryTimeout=60000");
     circle.write("k");
     const auto first = circle.ann.sent.at(0);
-    circle.ann.restart();
-    EXPECT_THAT(circle.ann.sent, SizeIs(1));  // it isn't due
-
-    circle.restartLater();
+    for (int shortRuns = 0; shortRuns < 8; ++shortRuns) {
+      circle.ann.sent.clear();
+      circle.ann.restart();
+      ASSERT_THAT(circle.ann.sent, SizeIs(1));
+    }
     EXPECT_NE(circle.ann.sent.at(0).id, first.id);
     EXPECT_EQ(circle.ann.sent.at(0).data == first.data, isProtected);
     circle.carry();
     EXPECT_TRUE(circle.cat->db.hasRecord(Circle::groupId, table, "k"));
     EXPECT_THAT(circle.unsent(), IsEmpty());
   }
+}
+
+// What waits at the relay brings the time of three weeks ago, and then runs through them.
+TEST(GroupSending, GreetsEachGroupOnceAfterWeeksAway) {
+  Sender circle(false);
+  auto& ann = circle.ann;
+  const auto key = ann->keyManager.getMemberKey(Circle::groupId, circle.bob.pin).value();
+  for (int i = 1; i < 30; ++i) {
+    const auto group = Circle::found(ann, "Team " + std::to_string(i), false);
+    ann->keyManager.addPublicKeys(group.id(), circle.bob.pin, key.signingKey, key.encryptionKey);
+  }
+  ann->db.setSpecialRecord(special_records::lastPing, "0");
+  ann.sent.clear();
+
+  const testing_support::TempDir folder;
+  yul::hvx::RelayClock clock(folder / "clock");
+  constexpr int days = 21, quarterOfADay = 21600;
+  auto time = static_cast<std::uint32_t>(utils::nowMs() / 1000) - 4 * days * quarterOfADay;
+  clock.onMessage(time);
+  ann.restart();
+  for (int i = 0; i < 4 * days; ++i) {
+    if (clock.onMessage(time += quarterOfADay)) ann->core.onTimeJumped();
+  }
+  std::map<std::string, int> times;
+  for (const auto& packet : ann.sent) ++times[packet.data];
+  EXPECT_GE(times.size(), 30u);
+  EXPECT_THAT(times, testing::Each(testing::Pair(testing::_, 1)));
 }
 
 TEST(GroupSending, GivesUpAfterFiveTimes) {
