@@ -52,16 +52,31 @@ struct GroupDelivery : GroupChatStory {
 };
 INSTANTIATE_TEST_SUITE_P(, GroupDelivery, GroupDelivery::kinds(), GroupDelivery::nameOf);
 
-TEST_P(GroupDelivery, WhatWasUnsentAtAKillGoesOutWhenItIsDue) {
+TEST_P(GroupDelivery, WhatTheRelayHasLostGoesAgainAfterAKill) {
   const Group team = meet({ann, bob}, GetParam());
-  capture(ann, [&] { write(ann, chatOf(ann, team), "due"); });
+  capture(ann, [&] { write(ann, chatOf(ann, team), "lost"); });
   ann.kill();
-  rows(ann, "update UnsentMessages set NextSendTime = 1");
-
   ann.start();
-  gets(bob, "due");
+  gets(bob, "lost");
   eventually("it to be settled", [&] { return unsent(ann).empty(); });
-  EXPECT_THAT(textsOn(bob, chatOf(bob, team)), ElementsAre("due"));
+  EXPECT_THAT(textsOn(bob, chatOf(bob, team)), ElementsAre("lost"));
+}
+
+TEST_P(GroupDelivery, TextsAndInvitationsThatHadNoCoverageBeforeAKillGoOutAfterIt) {
+  const Group team = meet({ann, bob}, GetParam());
+  startAsStrangers({cat});
+  server.stopRelay();
+  ann.restart();
+  write(ann, chatOf(ann, team), "offline");
+  ann.groups.say(R"({"groupMemberInvite":{"groupUri":"$","invitee":"kmxpim://user/pin/$"}})",
+                 uriOf(ann, team), cat.pin);
+  ann.groups.seesIn("groupInvitationSent", "{}");
+  ann.kill();
+  ann.start();
+  server.startRelay();
+  gets(bob, "offline");
+  accept(cat, cat.groups.seesIn("groupInvitation", R"({"state":"New"})"));
+  awaitJoin(ann, team, cat);
 }
 
 TEST_P(GroupDelivery, ARelayThatSaysLaterIsAskedAgainHoweverOften) {

@@ -87,7 +87,10 @@ bool PersistedProxy::send(UnsentMessage message) {
   const Turn turn = prv_turnOf(message);
   if (turn == Turn::Never) return true;
 
-  const bool goesNow = turn == Turn::Now && isSendingAllowed(message.subtype);
+  // The transport forgets what it couldn't send when the process ends. What nobody will confirm
+  // stays here until there is a connection.
+  const bool goesNow = turn == Turn::Now && isSendingAllowed(message.subtype) &&
+                       (isConnected() || !message.noDeliveryConfirmation);
   message.state = goesNow ? unsent::initial : unsent::localFail;
   YUL_LOG(6) << logName << "::prv_send: saving proxy message: " << what << " - " << message.state;
   prv_scheduleMessage(message);
