@@ -70,6 +70,16 @@ TEST_P(Recovery, WorksUnderTheSamePinToo) {
   converse(team, cat, newAnn, "welcome");
 }
 
+TEST_P(Recovery, BeginsAnewWithTheNextConnectionWhenTheServerHadAnError) {
+  const Group team = meetAndBackUp({ann, bob});
+  backups()->membershipResult = 1;
+  changeDevice();
+  newAnn.awaitLog("ResultCode bad");
+  backups()->membershipResult = 0;
+  server.disconnect(newAnn.pin);
+  comesBack(team);
+}
+
 TEST_P(Recovery, CanBeTriedAgainWhenNobodyWasThere) {
   const Group team = meetAndBackUp({ann, bob});
   backups()->away = {bob.registrationId};

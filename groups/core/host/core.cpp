@@ -54,6 +54,7 @@ void Core::onTransportConnected(bool connected) {
   transportConnected_ = connected;
   for (auto* sender : prv_senders()) sender->setConnected(connected);
   prv_initialize();
+  if (connected) core_.backup.restorer->repeatRecoveryStep1();
   retryToSendUnackedMessages();
   auto& requests = *core_.syncSender.memberRequests;
   connected ? requests.startMembersRequests() : requests.stopMembersRequests();

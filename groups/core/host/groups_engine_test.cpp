@@ -157,7 +157,7 @@ TEST_F(GroupBackupRequests, GoInTheirOrderUntilAnsweredOrGivenUp) {
   sent();
   rows("update UnsentMessages set MessageExpiry = 1");
   EXPECT_THAT(sentMuchLater(), IsEmpty());
-  EXPECT_THAT(rows("select 1 from UnsentMessages"), IsEmpty());
+  EXPECT_THAT(rows("select 1 from UnsentMessages where MessageSubtype = 'BACKUP'"), IsEmpty());
 }
 
 TEST_F(Story, GroupsAreReadyWhenTheAccountIsSetUp) {

@@ -38,17 +38,24 @@ void Restorer::startRecoveryStep1() {
   core_.globals.publish("restore", "pending", true);
 }
 
+void Restorer::repeatRecoveryStep1() {
+  std::string started;
+  if (core_.profile.isReady() &&
+      core_.db.getSpecialRecord(special_records::recoveryStarted, started) && started == "0")
+    core_.server.sendSharedGroupMembershipRequest();
+}
+
 void Restorer::handleRecoveryStep3(const SharedGroupMembershipResponse& response) {
   constexpr LogPrefix at{logName, "::handleRecoveryStep3 "};
   YUL_LOG(4) << at << "(RECOVERY Step 3) Received SharedGroupMembershipResponse from server:"
              << " GroupCount=" << response.groups.size()
              << " ResultCode=" << response.resultCode.value_or(-1);
-  core_.db.setSpecialRecord(special_records::recoveryStarted, std::to_string(utils::nowMs()));
   core_.globals.publish("restore", "pending", false);
   if (response.resultCode != 0) {
     at.fail("ResultCode bad. Aborting Restore procedure.");
     return;
   }
+  core_.db.setSpecialRecord(special_records::recoveryStarted, std::to_string(utils::nowMs()));
   Restores created;
   List<SharedGroup> missing;
   for (auto group = response.groups.rbegin(); group != response.groups.rend(); ++group) {

@@ -24,7 +24,8 @@ class Restorer : public yul::Concern<BackupManager> {
   using Restores = std::vector<data::GroupRestore>;
   ~Restorer();
 
-  void startRecoveryStep1();  // asks the server which there are
+  void startRecoveryStep1();   // asks the server which there are
+  void repeatRecoveryStep1();  // with each connection, until it has said so
   void handleRecoveryStep3(const yul::yul_im::SharedGroupMembershipResponse& response);
   void retryRecoveryStep3(const std::string& serverGroupId);
   void handleRecoveryStep7(const yul::yul_im::SharedGroupRecoveryResponse& response);

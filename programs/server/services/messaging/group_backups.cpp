@@ -78,7 +78,8 @@ void GroupBackups::prv_take(const std::string& pin, SharedGroupMembershipRequest
   for (const auto& [id, group] : groups) {
     if (group.members.contains(request.registrationId)) own.push_back(prv_entry(id));
   }
-  messaging_.send(pin, SharedGroupMembershipResponse(0, std::move(own), request.requestId));
+  messaging_.send(
+      pin, SharedGroupMembershipResponse(membershipResult, std::move(own), request.requestId));
 }
 
 void GroupBackups::prv_take(const std::string& pin, SharedGroupRecoveryRequest& request) {

@@ -26,6 +26,7 @@ class GroupBackups : public Service {
 
   std::map<std::string, Group> groups;  // by id
   std::set<std::int64_t> away;          // members who can't be asked
+  std::int32_t membershipResult = 0;    // for who asks for his groups; else an error
 
  private:
   using Recovery = yul::yul_im::SharedGroupRecoveryResponse;
