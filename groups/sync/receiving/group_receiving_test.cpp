@@ -116,6 +116,18 @@ TEST(EarlyHello, IsAnsweredWhenItsSenderBecomesAMember) {
   EXPECT_TRUE(bob->db.hasHello(cat.pin, Circle::groupId));
 }
 
+TEST_P(Receiving, ANewMembersMessageCountsWhileWhatMakesHimOneWaits) {
+  bob->keyManager.deleteMemberKey(groupId, cat.pin, 1);
+  Datums datums;
+  for (int i = 0; i < 50; ++i) datums.push_back(change(table, std::to_string(i), 1, "v"));
+  datums.push_back(RecordMessage{tables::groupMembers,
+                                 ann->keyManager.getMemberKeyRecord(groupId, cat.pin).value()});
+  bob.receive(ann.pin.text(), pack(ann, datums));
+  tell(cat, bob, {change(table, "cat's", 1, "v")});
+  EXPECT_EQ(textOf(bob, table, "cat's"), "v");
+  EXPECT_THAT(stored(bob), IsEmpty());
+}
+
 TEST_P(Receiving, TheLastAdminStaysOne) {
   tell(bob, ann, {change(tables::admin, keys::admin(ann.pin), utils::nowMs(), nullptr)});
   EXPECT_TRUE(ann->db.isMemberAdmin(groupId, ann.pin));

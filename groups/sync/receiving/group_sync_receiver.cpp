@@ -29,7 +29,7 @@ namespace {
 
 using namespace msg::kgxd;
 
-constexpr int batchSize = 15;              // datums at a turn of the loop
+constexpr std::ptrdiff_t batchSize = 15;   // datums at a turn of the loop
 constexpr std::size_t maxTaskLists = 500;  // of a group; nobody keeps as many
 
 // Null when it is protected as its group is.
@@ -77,7 +77,18 @@ void GroupSyncReceiver::onMessageReceived(const data::Group& group, IncomingKgxd
     pending_.push_back(
         {message.sender, group.id(), std::move(datum), message.isMember, message.storedId});
   }
-  prv_processMessages();
+  prv_processMessages(batchSize);
+}
+
+bool GroupSyncReceiver::applyMembership(std::uint32_t groupId, const Pin& member) {
+  const auto last = std::find_if(pending_.rbegin(), pending_.rend(), [&](const auto& entry) {
+    const auto* change = std::get_if<RecordMessage>(&entry.datum);
+    return change && entry.isMember && entry.groupId == groupId &&
+           change->table == tables::groupMembers && change->record.key == member.text();
+  });
+  if (last == pending_.rend()) return false;
+  prv_processMessages(std::distance(last, pending_.rend()));
+  return true;
 }
 
 bool GroupSyncReceiver::isPending(std::uint32_t storedId) const {
@@ -91,7 +102,7 @@ void GroupSyncReceiver::erasePendingMessages(std::optional<std::uint32_t> groupI
   pending_.remove_if([&](const auto& entry) { return !groupId || entry.groupId == groupId; });
 }
 
-void GroupSyncReceiver::prv_processMessages() {
+void GroupSyncReceiver::prv_processMessages(std::ptrdiff_t most) {
   YUL_LOG(6) << logName << "::prv_processMessages: start (" << pending_.size() << " remaining)";
   if (nextBatch_) nextBatch_->cancel();
   std::set<std::uint32_t> begun;  // the ids of their messages
@@ -100,7 +111,7 @@ void GroupSyncReceiver::prv_processMessages() {
     // Each write by itself would wait for the disk.
     yul::db::Transaction transaction(core_.db.database(), true);
     core::KeyManager::Batch changedKeys(core_.keyManager);
-    for (int count = 0; count < batchSize && !pending_.empty(); ++count) {
+    for (; most > 0 && !pending_.empty(); --most) {
       begun.insert(pending_.front().storedId);
       prv_processNext();
     }
@@ -112,7 +123,7 @@ void GroupSyncReceiver::prv_processMessages() {
     pending_.remove_if([&](const auto& entry) { return begun.contains(entry.storedId); });
   }
   if (!pending_.empty()) {
-    nextBatch_ = core_.loop.schedule([this] { prv_processMessages(); },
+    nextBatch_ = core_.loop.schedule([this] { prv_processMessages(batchSize); },
                                      "GroupSyncReceiver_processMessages", {});
   }
   YUL_LOG(6) << logName << "::prv_processMessages: end (" << pending_.size() << " remaining)";

@@ -61,6 +61,9 @@ class GroupSyncReceiver {
   // Deletes the stored message when it is through with it.
   void onMessageReceived(const data::Group& group, msg::kgxd::IncomingKgxdMessage message);
   bool isPending(std::uint32_t storedId) const;
+  // Whether what tells of this member, or of his end, was still waiting; then all up to it has been
+  // applied.
+  bool applyMembership(std::uint32_t groupId, const Pin& member);
   // One that a member has named. 0: it can't be made.
   std::uint32_t createTable(std::uint32_t groupId, const std::string& table);
   void erasePendingMessages(std::optional<std::uint32_t> groupId);  // of one group or all
@@ -68,7 +71,7 @@ class GroupSyncReceiver {
  private:
   struct PendingMessage;
 
-  void prv_processMessages();
+  void prv_processMessages(std::ptrdiff_t most);
   void prv_processNext();
   void prv_handle(PendingMessage& entry);
   void prv_handleNonMember(const PendingMessage& entry);

@@ -99,7 +99,13 @@ bool GroupTransportMessenger::prv_deliver(msg::MessageContext& context,
                                           bool& isStored) try {
   constexpr auto& operation = processing;
   const Pin& sender = context.sender;
-  const auto group = core_.db.getGroup(groupName, true);
+  auto& keys = core_.keyManager;
+  auto group = core_.db.getGroup(groupName, true);
+  bool isMember = group && keys.getMemberKey(group->id(), sender);
+  if (group && !isMember && core_.syncReceiver.applyMembership(group->id(), sender)) {
+    group = core_.db.getGroup(groupName, true);  // the same may have ended it
+    isMember = group && keys.getMemberKey(group->id(), sender);
+  }
   if (!group) {
     YUL_LOG(2) << logName << operation << "cannot find group "
                << core_.db.getHashedName(groupName, true);
@@ -108,8 +114,6 @@ bool GroupTransportMessenger::prv_deliver(msg::MessageContext& context,
   }
   // What is for no group of the user's needs no place: anybody can send any number of these.
   if (!std::exchange(isStored, true)) prv_store(context);
-  auto& keys = core_.keyManager;
-  const bool isMember = keys.getMemberKey(group->id(), sender).has_value();
   if (!isMember) {
     YUL_LOG(4) << logName << operation << "cannot load memberKey for pin=" << sender
                << " from group " << core_.db.getHashedName(groupName, true);
