@@ -62,6 +62,11 @@ TEST_P(WrongClock, HidesNeitherInvitationsNorNews) {
   bob.setClock(0s);
   converse(team, ann, bob, "hello");
   bob.groups.seesIn("groupConversation", R"({"latestMessage":"hello","isUpdated":true})");
+
+  bob.setClock(10min);
+  converse(team, bob, ann, "question");
+  converse(team, ann, bob, "answer");
+  bob.groups.seesIn("groupConversation", R"({"latestMessage":"answer"})");
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "groups/analytics/group_emitter.h"
+#include "groups/common/profile.h"
 #include "groups/common/text.h"
 #include "groups/core/chat/chat_ordering.h"
 #include "groups/core/contacts/contact_manager.h"
@@ -179,7 +180,7 @@ bool ChatReceiving::prv_isInOrder(const Conversation& conversation, const GroupM
   const std::uint64_t time = message.common.timestamp;
   return message.getKind() == MessageKind::StateChange ||
          (time >= core_.db.getSelfJoinTimeForGroup(conversation.groupId()) &&
-          time >= core_.db.getLatestChatTime(conversation.id()));
+          time >= core_.db.getLatestChatTime(conversation.id(), core_.profile.pin));
 }
 
 void ChatReceiving::prv_showMessage(const Conversation& conversation, ChatManager::Message message,

@@ -5,6 +5,7 @@
 #include "groups/common/text.h"
 #include "groups/storage/connection.h"
 #include "groups/storage/lazy_transaction.h"
+#include "runtime/io/clock.h"
 
 namespace kgx::database {
 
@@ -389,12 +390,17 @@ std::uint32_t ChatStore::getChatRecordCount(std::uint32_t convId) {
   });
 }
 
-std::uint64_t ChatStore::getLatestChatTime(std::uint32_t convId) {
+std::uint64_t ChatStore::getLatestChatTime(std::uint32_t convId, const yul::pin::Pin& user) {
   constexpr std::uint64_t margin = 300000;  // milliseconds
   const Failure failure(own(2), "::getLatestChatTime: Error getting highest time from database: ");
   return orElse(std::uint64_t{0}, failure, [&] {
-    const auto latest = findTime(db_, "::getLatestChatTime: ", "max(Time)", convId);
-    return std::clamp(latest.value_or(0), margin, utils::nowMs()) - margin;
+    std::uint64_t latest = 0;
+    Query row(db_,
+              "select Time from Chats where ConversationId = @convId and PinAuthor != @user "
+              "order by Time desc limit 1");
+    if (row.bind("@convId", convId).bind("@user", user).next()) row >> latest;
+    const auto now = yul::io::WallClock::network().value_or(yul::io::WallClock::now());
+    return std::clamp<std::uint64_t>(latest, margin, now.count()) - margin;
   });
 }
 

@@ -146,7 +146,7 @@ void markAsReadBySqlite(benchmark::State& state) {
 void summarize(benchmark::State& state) {
   auto& db = groups(state.range(0)).db;
   for (auto _ : state) {
-    benchmark::DoNotOptimize(db->getLatestChatTime(state.range(0)));
+    benchmark::DoNotOptimize(db->getLatestChatTime(state.range(0), {}));
     benchmark::DoNotOptimize(db->getLatestChatRecord(state.range(0)));
     benchmark::DoNotOptimize(db->getAvailableChatRecordCount(state.range(0)));
   }

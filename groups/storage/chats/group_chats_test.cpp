@@ -154,15 +154,18 @@ TEST_F(GroupChats, ReadsMessages) {
   EXPECT_EQ(db->getNextChatRecordExpiry(1), 70u);
   EXPECT_EQ(db->getChatRecordExpiryBefore(1, 70), std::nullopt);
   EXPECT_EQ(db->getChatRecordExpiryBefore(1, 71), 30u);
-  EXPECT_EQ(db->getLatestChatTime(1), 0u);
+  const Pin user("b");
+  EXPECT_EQ(db->getLatestChatTime(1, user), 0u);
   EXPECT_EQ(db->deleteExpiredChatRecords(1, 30), 3u);
   EXPECT_EQ(db->deleteExpiredChatRecords(1), 2u);
 
   add("old", 1, 300001);
   add("hidden", 2, 300002, true);
-  EXPECT_EQ(db->getLatestChatTime(1), 2u);
+  EXPECT_EQ(db->getLatestChatTime(1, user), 2u);
   EXPECT_EQ(db->getLatestChatRecord(1)->key, "old");
   add("new", 3, 300003);
+  db.run("update Chats set PinAuthor = '0000000b' where Key = 'new'");
+  EXPECT_EQ(db->getLatestChatTime(1, user), 2u);
 
   // One bad message never stops a list.
   db.run("update Chats set PinAuthor = 'x' where Key = 'old'");
