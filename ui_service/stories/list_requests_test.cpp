@@ -333,7 +333,10 @@ TEST_F(Lists, ASearchGoesOnInGroups) {
       insert into Conversations (ConversationId, GroupId, Name, Label)
         values (1, 1, 'General', 'a');
       insert into Chats (ConversationId, Key, OrderId, Type, Message, Time, TimeReceived, PinAuthor,
-        PinCreator, State, Priority) values (1, 'k', 4, 1, 'who brings tea?', 0, 0, '', '', 0, 0))",
+        PinCreator, State, Priority)
+        values (1, 'k', 4, 1, 'who brings tea?', 0, 0, '', '', 0, 0),
+               (1, 'n', 0, 1, 'nobody', 2, 0, '', '', 0, 0),
+               (1, 'm', 0, 1, 'me', 1, 0, '', '', 0, 0))",
           "kgxgroups/kgxgroups.db");
   ann.start();
   const auto finding = [](const char* text, const char* elements) {
@@ -342,7 +345,8 @@ TEST_F(Lists, ASearchGoesOnInGroups) {
   };
   play({finding("cake", R"({"type":"GroupName"},{"type":"Message"})"),
         finding("gener", R"({"type":"GroupConversationName"})"),
-        finding("bring", R"({"type":"Message"},{"type":"GroupMessage","messageId":"4"})")});
+        finding("bring", R"({"type":"Message"},{"type":"GroupMessage","messageId":"4"})"),
+        finding("nobody", R"({"type":"GroupMessage","messageId":"6"})")});
 }
 
 TEST_F(Lists, AWhiteLabelEditionHasFewer) {

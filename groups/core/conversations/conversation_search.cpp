@@ -45,10 +45,17 @@ void searchByConversationName(database::DatabaseManager& db, const std::string& 
 
 void searchByMessage(database::DatabaseManager& db, const std::string& text, std::uint32_t limit,
                      const SearchConsumer& found) {
+  // What no list has shown yet gets its place with the next, behind all others, by its time.
   search(db,
-         "select GroupId, Label, max(OrderId) from Conversations join Chats using (ConversationId) "
+         "select GroupId, Label, case when Unplaced is null then Place else "
+         "(select max(OrderId) from Chats where ConversationId = Id) + "
+         "(select count(*) from Chats where ConversationId = Id and OrderId = 0 "
+         "and +Time <= Unplaced) end from ("
+         "select GroupId, Label, ConversationId as Id, max(OrderId) as Place, "
+         "max(case OrderId when 0 then Time end) as Unplaced "
+         "from Conversations join Chats using (ConversationId) "
          "where Message like @search escape '\\' and State = 0 and Hidden = 0 and Type = 1 "
-         "group by GroupId, Label order by LatestMessageTime desc, GroupId desc limit @limit",
+         "group by GroupId, Label order by LatestMessageTime desc, GroupId desc limit @limit)",
          text, limit, found);
 }
 
