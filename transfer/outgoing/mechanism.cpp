@@ -112,10 +112,11 @@ void Initiation::prv_chooseForFile() {
     return printed(" to send file of size=", *size_, " via mechanism=File", mechanism_, " to ",
                    recipient_, " with clientVersion=", version);
   };
-  // An offer without content would be one of nothing.
-  const bool isEmptyInCloud = mechanism_ == Mechanism::Cloud && *size_ == 0;
-  if (mechanism_ == Mechanism::Extended || isEmptyInCloud) mechanism_ = Mechanism::Chunked;
-  if (mechanism_ != Mechanism::Cloud && (contentType_ == vCard || contentType_ == vCalendar)) {
+  // An offer that holds the whole file can't hold an empty one.
+  const bool isEmpty = *size_ == 0 && mechanism_ != Mechanism::Datagram;
+  if (mechanism_ == Mechanism::Extended || isEmpty) mechanism_ = Mechanism::Chunked;
+  if (mechanism_ != Mechanism::Cloud && !isEmpty &&
+      (contentType_ == vCard || contentType_ == vCalendar)) {
     const bool isOld = version < ClientVersion::Version10_0;
     if (isOld || *size_ <= chunkSize) {
       mechanism_ = Mechanism::Datagram;

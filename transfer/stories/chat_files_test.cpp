@@ -75,7 +75,7 @@ TEST_F(Files, TheLargestArrivesAndNoLargerOneLeaves) {
 
 TEST_F(Files, CardsAreTakenUnasked) {
   begin();
-  for (const auto size : {1ul, chunk, chunk + 1}) {  // the last is too long for one packet
+  for (const auto size : {0ul, 1ul, chunk, chunk + 1}) {  // the last is too long for one packet
     const auto sent = send(fileWith("bob.vcf", noise(size)));
     const std::string id = added(bob)["id"];
     becomes(bob, id, "Done");
@@ -88,7 +88,7 @@ TEST_F(Files, CardsAreTakenUnasked) {
 
   std::ofstream(bob.home() / "kmxcore/files/99") << "of no record";
   bob.restart();
-  EXPECT_THAT(namesIn(bob.home() / "kmxcore/files"), testing::ElementsAre("1", "2", "3"));
+  EXPECT_THAT(namesIn(bob.home() / "kmxcore/files"), testing::ElementsAre("1", "2", "3", "4"));
 }
 
 TEST_F(Files, AnOldClientGetsSoundsInOnePacketAndNoDocuments) {
