@@ -121,7 +121,8 @@ struct ImgDecodeTest : testing::Test {
     result = img_decode_file(*library, path.c_str(), {}, image);
     transparent = image.flags & img_has_transparent ? image.transparent : ~0u;
     if (result) return image.pixels ? "not freed" : "";
-    return {static_cast<char*>(image.pixels), bytesOf(image.format, image.width)};
+    return {static_cast<char*>(image.pixels),
+            static_cast<std::size_t>(bytesOf(image.format, image.width))};
   }
 
   const testing_support::TempDir dir;

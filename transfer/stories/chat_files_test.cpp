@@ -44,7 +44,7 @@ struct Files : TransferStory {
 
 TEST_F(Files, ArriveInChunksByteForByte) {
   begin();
-  for (const auto size : {0ul, 1ul, chunk, chunk + 1, 40 * chunk}) {
+  for (const std::size_t size : {std::size_t{0}, std::size_t{1}, chunk, chunk + 1, 40 * chunk}) {
     const auto sent = send(fileWith("report.PDF", noise(size)));
     EXPECT_TRUE(fetch(bob) == noise(size)) << size;
     becomes(ann, sent, "Done");
@@ -75,7 +75,8 @@ TEST_F(Files, TheLargestArrivesAndNoLargerOneLeaves) {
 
 TEST_F(Files, CardsAreTakenUnasked) {
   begin();
-  for (const auto size : {0ul, 1ul, chunk, chunk + 1}) {  // the last is too long for one packet
+  for (const std::size_t size :
+       {std::size_t{0}, std::size_t{1}, chunk, chunk + 1}) {  // the last is too long for one packet
     const auto sent = send(fileWith("bob.vcf", noise(size)));
     const std::string id = added(bob)["id"];
     becomes(bob, id, "Done");
@@ -96,7 +97,7 @@ TEST_F(Files, AnOldClientGetsSoundsInOnePacketAndNoDocuments) {
   restartWith(ann, "update Users set ClientVersion = 514 where UserId > 0");
   fails(ann, send(fileWith("report.pdf", "%")), "RemoteUnsupported");
   fails(ann, send(fileWith("long.mp3", noise(chunk + 1))), "TooLarge");
-  for (const auto size : {1ul, chunk}) {
+  for (const std::size_t size : {std::size_t{1}, chunk}) {
     becomes(ann, send(fileWith("song.mp3", noise(size))), "Done");
     EXPECT_TRUE(fetch(bob) == noise(size));
   }

@@ -20,7 +20,7 @@ struct Cloud : TransferStory {
 
 TEST_F(Cloud, SmallFilesGoInsideTheOfferAndOthersThroughTheStore) {
   begin({ann, bob});
-  for (const auto size : {1ul, chunk + 1, 56320ul}) {
+  for (const std::size_t size : {std::size_t{1}, chunk + 1, std::size_t{56320}}) {
     becomes(ann, send(fileWith("small.bin", noise(size))), "Done");
     EXPECT_TRUE(bytesOf(added(bob)["path"]) == noise(size)) << size;
   }

@@ -185,7 +185,7 @@ TEST_F(Messages, KeepTheirFieldsWithinBounds) {
 
 TEST_F(Messages, ThatAreDueExpireWithTheNewestOfTheirChat) {
   std::vector<std::int64_t> ids;
-  for (const std::int64_t time : {20L, 10L, 9999999999L}) {
+  for (const std::int64_t time : {20ll, 10ll, 9999999999ll}) {
     ids.push_back(
         TextMessage(db, *chat, member(1), Type::Text,
                     {.content = "x", .externalId = int(time % 100), .expiryTimestamp = time})
