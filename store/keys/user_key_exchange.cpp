@@ -38,6 +38,10 @@ static_assert(State::Initiated == 0 && State::Authenticate == 1 && State::Progre
 constexpr Sql isFinished = " and State in (4, 5, 6, 7, 8, 9)";
 static_assert(State::Success == 4 && State::FailedCancelledRemote == 9);
 
+// One whose first message was lost must not keep both from ever starting another. A passphrase that
+// was typed can still be asked for after days.
+constexpr Sql isAwaited = " and (IsAutoPassphrase = 0 or abs(@now - Timestamp) <= 600)";
+
 constexpr const char* keyKinds[] = {"public",  "private",    "remote",
                                     "signing", "encryption", "shared"};
 
@@ -120,10 +124,11 @@ void UserKeyExchange::prv_checkSuperior(const User& peer) const {
   if (!peer.pin) {
     throw yul::db::db_error("Cannot check for superior exchange when remote user has no PIN");
   }
-  Query row(*db_,
-            "select (select Pin from Profile), UserKeyExchangeId from UserKeyExchanges"
-            " where UserId = @userId and IsInbound = 0 and State = @initiated");
-  if (!row.bind("@userId", peer.id).bind("@initiated", State::Initiated).next()) return;
+  Query row(*db_, Sql("select (select Pin from Profile), UserKeyExchangeId from UserKeyExchanges"
+                      " where UserId = @userId and IsInbound = 0 and State = @initiated") +
+                      isAwaited);
+  row.bind("@userId", peer.id).bind("@initiated", State::Initiated).bind("@now", now());
+  if (!row.next()) return;
   Pin local;
   std::int64_t other;
   row >> local >> other;
@@ -231,8 +236,9 @@ bool UserKeyExchange::loadMatching(const ListRequest& request,
 
 bool UserKeyExchange::hasActiveOutbound(MasterDb& db, const User& peer) {
   return Query(db, Sql("select 1 from UserKeyExchanges where UserId = @userId and IsInbound = 0") +
-                       isActive)
+                       isActive + isAwaited)
       .bind("@userId", peer.id)
+      .bind("@now", now())
       .next();
 }
 

@@ -92,6 +92,15 @@ TEST_F(KeyExchanges, OfTwoAtOnceThatOfTheLowerPinStands) {
   EXPECT_THAT(updates, IsEmpty());
   EXPECT_EQ(UserKeyExchange::loadById(db, stands.id).state, State::Initiated);
   EXPECT_THROW(answer("x", 2), db_error);  // without a PIN
+
+  // One that asks nobody has been lost by now, whichever way the clock was set.
+  for (const auto* age : {"700", "-700"}) {
+    start("automatic", true);
+    db.run("update UserKeyExchanges set Timestamp = Timestamp - " + std::string(age));
+    EXPECT_FALSE(UserKeyExchange::hasActiveOutbound(db, User(db, 1)));
+    answer("next");
+    db.run("delete from UserKeyExchanges");
+  }
 }
 
 TEST_F(KeyExchanges, GoTheirWay) {

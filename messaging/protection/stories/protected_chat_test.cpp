@@ -393,12 +393,14 @@ TEST_F(ProtectedChat, WhatComesBeforeTheKeyOfItsConferenceWaitsForIt) {
 
 TEST_F(ProtectedChat, AnExpiredTextLeavesOnlyItsPlace) {
   const auto chat = startWithKeys();
+  write(bob, bob.list("conversation").at(0)["conversationUri"], "stays");
+  gets(ann, "stays");
   const auto text =
       steal<ProtectedMessage>(Type::ProtectedMessage, [&] { write(ann, chat, "a swordfish"); });
   text->expiry = 1;  // a policy's least is a minute
   forge(ann, bob, *text);
   bob.seesIn("message", R"({"id":"$","type":"Expired"})", gets(bob, "a swordfish")["id"]);
-  EXPECT_EQ(contents(bob), Texts{" "});
+  EXPECT_EQ(contents(bob), (Texts{"", "stays", " "}));
 }
 
 TEST_F(ProtectedChat, TheUsersOwnTextsExpireInTimeThoughTheClockWasAhead) {
@@ -483,6 +485,16 @@ TEST_F(ProtectedChat, TheNextTextHealsAnExchangeWhoseEndWasLost) {
   const auto id = write(bob, startChat(bob, ann), "any news?");
   gets(ann, "any news?");
   reaches(bob, id, "Delivered");
+}
+
+TEST_F(ProtectedChat, AnExchangeThatWasLostKeepsNobodyFromTheNextOne) {
+  const auto chat = startWithKeys(automaticClient);
+  setUpAnew(bob, {ann});
+  lose(Type::ProtectionKeyExchange1, [&] { write(ann, chat, "hello"); });
+  ann.settle();
+  restartWith(ann, "update UserKeyExchanges set Timestamp = Timestamp - 700");
+  write(ann, chat, "still there?");
+  for (const auto* text : {"hello", "still there?"}) gets(bob, text);
 }
 
 TEST_F(ProtectedChat, OnAnotherPinProtectionEndsVisiblyUntilANewExchange) {
