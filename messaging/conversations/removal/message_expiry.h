@@ -12,7 +12,7 @@ class TimerTask;
 namespace kmx::core {
 
 // Turns messages whose time is up into placeholders, and removes what came before them in their
-// chat.
+// chat and is over too, by its own time or by the user's policy.
 class MessageExpiry : public yul::Concern<ConversationManager> {
  public:
   MessageExpiry(ConversationManager& owner, const ConversationManager::Neighbours& core);

@@ -317,12 +317,17 @@ void RecipientState::markReadForPin(MasterDb& db, stats::Stats& stats, const Pin
   prv_markRead(db, stats, rows.bind("@messageId", messageId).bind("@pin", pin), updates);
 }
 
+// By writing. A text that was on its way for long was written before what has reached the writer
+// since: their times tell.
 void RecipientState::markReadForParticipant(MasterDb& db, stats::Stats& stats,
                                             std::int64_t participantId, std::int64_t messageId,
                                             std::vector<TextMessage::StateUpdate>& updates) {
   YUL_LOG(6) << className << ": Marking msgId=" << messageId
              << " for participantId=" << participantId << " as Read";
-  Query rows(db, readWith(" ParticipantId = @partId"));
+  Query rows(db, readWith(" ParticipantId = @partId and"
+                          " (select Timestamp from TextMessages where TextMessageId ="
+                          " RS.TextMessageId) <= (select Timestamp + 60 from TextMessages"
+                          " where TextMessageId = @messageId)"));
   prv_markRead(db, stats, rows.bind("@messageId", messageId).bind("@partId", participantId),
                updates);
 }

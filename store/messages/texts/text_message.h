@@ -130,7 +130,7 @@ class TextMessage {
   // What was dated far ahead, before the clock was put right, lives from now on.
   static void correctExpiryTimestamps(MasterDb& db);
   void setEphemeralMetaDataId(MasterDb& db, std::int64_t metaDataId);
-  // Removes the oldest messages of its conversation, which come into removedMessages.
+  // Removes the oldest of its conversation that are over by now; they come into removedMessages.
   void removeOlderMessages(MasterDb& db, Conversation& conversation, std::uint32_t limit = 10);
   // Blanks all that a participant wrote; answers what changed, and what still refers to a record.
   static std::vector<TextMessage> deleteFromParticipant(MasterDb& db, std::int64_t conversationId,

@@ -62,9 +62,11 @@ Rule ruleOf(Type::type type, bool inbound) {
   }
 }
 
-// The clock by which the user's own texts are dated may be ahead by years.
+// The clock by which the user's own texts are dated may be ahead by years. After days without the
+// relay it is right, and the certain time behind.
 std::int64_t expiryOf(const TextMessage::NewFields& fields, std::int64_t timestamp) {
-  timestamp = std::min(timestamp, certainNow());
+  constexpr std::int64_t longestAbsence = 30 * 86400;  // as in correctExpiryTimestamps
+  if (const auto certain = certainNow(); timestamp > certain + longestAbsence) timestamp = certain;
   return timestamp < latestTime - *fields.ttl ? timestamp + *fields.ttl : latestTime;
 }
 
@@ -207,7 +209,19 @@ void TextMessage::removeOlderMessages(MasterDb& db, Conversation& conversation,
   }
   db::Transaction transaction(db);
   conversation.reloadMessageCount();
-  const auto removed = prv_removeOldest(db, limit);
+  std::uint32_t countOver = 0;  // up to the first that isn't: ids have no gaps
+  {
+    Query rows(db,
+               "select coalesce(Type = @expired or ExpiryTimestamp <= @now"
+               " or (@isProtected and Timestamp + (select MessageExpiry from Profile) <= @now), 0)"
+               " from TextMessages where ConversationId = @id and Ordinal < @ordinal"
+               " order by Ordinal limit @limit");
+    rows.bind("@expired", Type::Expired).bind("@now", certainNow()).bind("@id", conversationId);
+    rows.bind("@isProtected", conversation.has(Conversation::Protected));
+    rows.bind("@ordinal", ordinal).bind("@limit", limit);
+    for (bool isOver; rows.next() && (rows >> isOver, isOver);) ++countOver;
+  }
+  const auto removed = prv_removeOldest(db, countOver);
   if (!removed) return transaction.commit();
   auto count = Conversation::MessageCountChange::remove(conversation, removed);
   transaction.commit();

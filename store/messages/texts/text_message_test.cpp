@@ -181,6 +181,16 @@ TEST_F(Messages, KeepTheirFieldsWithinBounds) {
   EXPECT_EQ(stored.senderDisplayName, "Ann");
   EXPECT_EQ(stored.conversationUri, chat->uri);
   EXPECT_EQ(TextMessage::nextExpiring(db)->messageId, message.id);
+
+  // The clock may be right though the relay's time is weeks behind, but not more.
+  const auto lifetimeAfter = [&](int days) {
+    const auto time = now() + days * 86400;
+    const TextMessage::NewFields fields{
+        .content = "hi", .externalId = days, .timestamp = time, .ttl = 60};
+    return *TextMessage(db, *chat, member(0), Type::Text, fields).expiryTimestamp - time;
+  };
+  EXPECT_EQ(lifetimeAfter(29), 60);
+  EXPECT_LT(lifetimeAfter(31), -86400);
 }
 
 TEST_F(Messages, ThatAreDueExpireWithTheNewestOfTheirChat) {
@@ -336,7 +346,12 @@ TEST_F(Messages, WhoReadsOneHasReadWhatCameBefore) {
   RecipientState::markReadForPin(db, stats, Pin("2d000004"), 6, updates);  // Bob's channel
   EXPECT_THAT(updated(), ElementsAre(6));  // the second message stays read by some
   EXPECT_EQ(RecipientState(db, 2, 2).state, State::Read);
-  RecipientState::markReadForParticipant(db, stats, member(3).id, 6, updates);
+  for (const auto* age : {"39", "40"}) {
+    EXPECT_THAT(updated(), IsEmpty());
+    db.run("update TextMessages set Timestamp = case TextMessageId when 6 then " +
+           std::string(age) + " else 100 end");
+    RecipientState::markReadForParticipant(db, stats, member(3).id, 6, updates);
+  }
   EXPECT_THAT(updated(), ElementsAre(2));  // now by all
   RecipientState::markEphemeralReadForPin(db, stats, a, 1, updates);
   EXPECT_THAT(updated(), ElementsAre(3));
@@ -375,6 +390,11 @@ TEST_F(Messages, AFullChatLosesItsOldest) {
 
   auto last = add(1);
   last.removedMessages.clear();
+  TextMessage::setExpiryTimestamp(db, fourth.id, 1);
+  last.removeOlderMessages(db, *chat, 10);
+  EXPECT_TRUE(last.removedMessages.empty());  // the third stays
+  chat->setProtected(true);
+  db.run("update Profile set MessageExpiry = 0");
   last.removeOlderMessages(db, *chat, 10);
   EXPECT_EQ(last.removedMessages.size(), 2u);
   EXPECT_EQ(chat->messageCount, 1u);
