@@ -134,9 +134,9 @@ void MessageRemoval::stopConversation(const data::ConversationUri& uri,
     return;
   }
   if (action == StopConversationAction::Shred) prv_shred(*conversation);
-  const bool hide = !conversation->has(Conversation::Conference) &&
-                    !conversation->has(Conversation::Private) &&
-                    !data::DataBackup::load(core_.db).path.empty();
+  const bool hide =
+      action != StopConversationAction::Shred && !conversation->has(Conversation::Conference) &&
+      !conversation->has(Conversation::Private) && !data::DataBackup::load(core_.db).path.empty();
   removeConversation(*conversation, {.hide = hide});
 } catch (const db_error& e) {
   YUL_LOG(3) << owner_ << ": Failed to stop conversation URI=" << uri << ": " << e.what();

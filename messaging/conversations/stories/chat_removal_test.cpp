@@ -188,7 +188,9 @@ TEST_F(Removing, ShreddingTakesOnesOwnWordsFromTheOther) {
   const auto chat = talkAndQuote(bob);
   write(bob, chat.other, "mine");
   gets(ann, "mine");
+  keepBackups(ann);
   stop(ann, chat.own, "Shred");
+  isGone(ann, chat.own);
   bob.seesRemoved("textMessageContext", "{}");
   for (const int id : {1, 2}) {
     bob.seesIn("message", R"({"id":"$","message":" ","deleted":true})", id);
@@ -261,8 +263,8 @@ TEST_F(Removing, WhatHasExpiredWithAllBeforeItAlsoInAHiddenChat) {
   isGone(ann, hidden);
   // One whose sender is missing can't expire, and keeps nobody from it.
   restartWith(ann,
-              "update TextMessages set ExpiryTimestamp = strftime('%s') + ConversationId"
-              " where Ordinal = 25;"
+              "update TextMessages set ExpiryTimestamp = 2 * ConversationId + (Ordinal < 25)"
+              " where Ordinal < 26;"
               "update TextMessages set ExpiryTimestamp = 1, ParticipantId = 99"
               " where Ordinal = 26 and ConversationId = 1");
   EXPECT_EQ(chatOf(ann.seesIn("message", R"({"id":"25","type":"Expired"})")), chat);
