@@ -239,7 +239,7 @@ TEST_F(GroupWriting, SearchFindsGroupsConversationsAndTexts) {
   const Group team = meet({ann});
   const std::string chat = chatOf(ann, team);
   write(ann, chat, "first");
-  write(ann, chat, "100% sure");
+  write(ann, chat, "100% sure, Привет");
   recall(ann, chat, write(ann, chat, "regret"));
   textsOn(ann, chat);
   const auto search = [&](const char* text) {
@@ -248,7 +248,9 @@ TEST_F(GroupWriting, SearchFindsGroupsConversationsAndTexts) {
   };
   EXPECT_THAT(each("type", search("tea")), ElementsAre("GroupName"));
   EXPECT_THAT(each("conversationUri", search("discuss")), ElementsAre(chat));
-  EXPECT_THAT(each("messageId", search("0% s")), ElementsAre("2"));
+  for (const char* text : {"0% s", "ПРИВ"}) {
+    EXPECT_THAT(each("messageId", search(text)), ElementsAre("2")) << text;
+  }
   for (const char* text : {"1%e", "regret", "gone"}) EXPECT_THAT(search(text), IsEmpty()) << text;
 }
 

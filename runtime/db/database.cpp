@@ -11,6 +11,7 @@
 #include "runtime/db/executor.h"
 #include "runtime/db/function.h"
 #include "runtime/db/replacement.h"
+#include "runtime/db/search.h"
 #include "runtime/db/sqlite3.h"
 #include "runtime/guarded.h"
 #include "runtime/log/log.h"
@@ -297,6 +298,7 @@ void Database::prv_configure(const Settings& settings) {
 void Database::prv_finishSetup() {
   YUL_LOG(5) << *this << ": Enabling foreign key constraints";
   prv_pragma("foreign_keys", "1");
+  registerFunction(folded);
   YUL_LOG(5) << *this << ": Prepared statement parameter limit is "
              << sqlite3_limit(connection(), SQLITE_LIMIT_VARIABLE_NUMBER, -1);
   beginStatement_ = std::make_unique<Statement>(*this, "begin deferred transaction");

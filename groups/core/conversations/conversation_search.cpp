@@ -1,6 +1,7 @@
 #include "groups/core/conversations/conversation_search.h"
 
 #include "groups/storage/database_manager.h"
+#include "runtime/db/search.h"
 #include "runtime/db/statement.h"
 
 namespace kgx::data {
@@ -13,7 +14,7 @@ using kmx::data::SearchConsumer;
 void search(database::DatabaseManager& db, yul::db::Sql sql, const std::string& text,
             std::uint32_t limit, const SearchConsumer& found) {
   yul::db::Query rows(db.connection(), sql);
-  rows.bind("@search", '%' + yul::db::escapeLike(text) + '%').bind("@limit", limit);
+  rows.bind("@search", yul::db::searchPattern(text)).bind("@limit", limit);
   while (rows.next()) {
     std::uint32_t groupId;
     std::string label;
@@ -30,17 +31,18 @@ void searchByGroupName(database::DatabaseManager& db, const std::string& text, s
                        const SearchConsumer& found) {
   search(db,
          "select C.GroupId, C.Label, null from Conversations C join Groups G on G.Id = C.GroupId "
-         "where G.DisplayName like @search escape '\\' "
+         "where folded(G.DisplayName) like @search escape '\\' "
          "order by C.LatestMessageTime desc, C.GroupId desc limit @limit",
          text, limit, found);
 }
 
 void searchByConversationName(database::DatabaseManager& db, const std::string& text,
                               std::uint32_t limit, const SearchConsumer& found) {
-  search(db,
-         "select GroupId, Label, null from Conversations where Name like @search escape '\\' "
-         "order by LatestMessageTime desc, GroupId desc limit @limit",
-         text, limit, found);
+  search(
+      db,
+      "select GroupId, Label, null from Conversations where folded(Name) like @search escape '\\' "
+      "order by LatestMessageTime desc, GroupId desc limit @limit",
+      text, limit, found);
 }
 
 void searchByMessage(database::DatabaseManager& db, const std::string& text, std::uint32_t limit,
@@ -54,7 +56,7 @@ void searchByMessage(database::DatabaseManager& db, const std::string& text, std
          "select GroupId, Label, ConversationId as Id, max(OrderId) as Place, "
          "max(case OrderId when 0 then Time end) as Unplaced "
          "from Conversations join Chats using (ConversationId) "
-         "where Message like @search escape '\\' and State = 0 and Hidden = 0 and Type = 1 "
+         "where folded(Message) like @search escape '\\' and State = 0 and Hidden = 0 and Type = 1 "
          "group by GroupId, Label order by LatestMessageTime desc, GroupId desc limit @limit)",
          text, limit, found);
 }

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "protocol/uri.h"
+#include "runtime/db/search.h"
 #include "runtime/db/sqlite3.h"
 #include "store/messages/conversations/conversation.h"
 #include "store/query.h"
@@ -30,7 +31,7 @@ void search(MasterDb& db, const db::SqlText& sql, const std::string& text, std::
   {
     const yul::db::LargeCache cache;
     Query rows(db, sql);
-    rows.bind("@pattern", "%" + yul::db::escapeLike(text) + "%").bind("@limit", limit);
+    rows.bind("@pattern", yul::db::searchPattern(text)).bind("@limit", limit);
     while (rows.next()) {
       auto& [uriId, ordinal, userId] = results.emplace_back();
       rows >> uriId >> ordinal >> userId;
@@ -55,8 +56,8 @@ void searchDisplayName(MasterDb& db, const std::string& text, std::uint32_t limi
              " join Conversations C on C.ConversationId = P.ConversationId"
              " join Users U on U.UserId = P.UserId left join Contacts K on K.UserId = U.UserId"
              " where P.UserId != 0 and C.UriId is not null and not (C.Flags & 16)"
-             " and coalesce(nullif(K.Nickname, ''), nullif(U.DisplayName, ''), U.VanityPin, U.Pin)"
-             " like @pattern escape '\\'"
+             " and folded(coalesce(nullif(K.Nickname, ''), nullif(U.DisplayName, ''), U.VanityPin,"
+             " U.Pin)) like @pattern escape '\\'"
              " order by P.State, C.MessageTimestamp desc limit @limit",
          text, limit, consumer);
 }
@@ -66,7 +67,7 @@ void searchSubject(MasterDb& db, const std::string& text, std::uint32_t limit,
   search(db,
          Sql("select C.UriId, null, null from Conversations C"
              " where C.UriId is not null and not (C.Flags & 16)"
-             " and C.Subject like @pattern escape '\\'"
+             " and folded(C.Subject) like @pattern escape '\\'"
              " order by C.MessageTimestamp desc limit @limit"),
          text, limit, consumer);
 }
@@ -83,7 +84,7 @@ void searchMessage(MasterDb& db, const std::string& text, std::uint32_t limit,
   std::multimap<std::int64_t, Match, std::greater<>> matches;  // by time
   {
     const yul::db::LargeCache cache;
-    const auto pattern = "%" + yul::db::escapeLike(text) + "%";
+    const auto pattern = yul::db::searchPattern(text);
     Query chats(db,
                 "select ConversationId, UriId, max(MessageTimestamp, MaxMessageTimestamp)"
                 " from Conversations where UriId is not null and not (Flags & 16) order by 3 desc");
@@ -95,7 +96,7 @@ void searchMessage(MasterDb& db, const std::string& text, std::uint32_t limit,
 
       Query newest(db, Sql("select T.Timestamp, T.Ordinal from TextMessages T"
                            " where T.ConversationId = @id"
-                           " and T.Content like @pattern escape '\\' and") +
+                           " and folded(T.Content) like @pattern escape '\\' and") +
                            isReadable + " order by T.Ordinal desc limit 1");
       if (!newest.bind("@id", id).bind("@pattern", pattern).next()) continue;
       newest >> time >> match.ordinal;

@@ -250,6 +250,22 @@ TEST_F(Conversations, SearchesTakeTheTextAsItIs) {
   EXPECT_THAT(results(searchSubject, "%"), ElementsAre("1 - -"));
   EXPECT_THAT(results(searchDisplayName, "_"), ElementsAre("1 1 kmxpim://user/id/1"));
   EXPECT_THAT(results(searchDisplayName, "'"), ElementsAre());
+
+  const char* const sameButForCase[][2] = {
+      {"ÄRGER, Ÿ, Žena, Ș", "ärger, ÿ, žENA, ș"},
+      {"ISPARTA İstanbul", "ısparta istanbul"},
+      {"ΆΝΟΙΞΗ ΤΗΣ ΏΡΑΣ", "άνοιξη της ώρας"},
+      {"Привет, Ёж; Їжак; Ғ", "привет, ёж; їжак; ғ"},
+      {"Հայերեն", "հԱՅԵՐԵՆ"},
+      {"Đường Ồ, ẞ", "đưỜng ồ, ß"},
+  };
+  for (const auto& [text, sought] : sameButForCase) {
+    addMessage(first, 1, text);
+    for (const auto* each : {text, sought}) {
+      EXPECT_EQ(results(searchMessage, each).size(), 1u) << each;
+    }
+  }
+  EXPECT_THAT(results(searchMessage, "×"), ElementsAre());
 }
 
 // With every message these run; with years of chats they must still find their rows by an index.
