@@ -86,6 +86,21 @@ TEST_F(Presence, MusicIsToldOnceAndEndsWithItsTrack) {
   });
 }
 
+TEST_F(Presence, MusicEndsWhenItIsSwitchedOff) {
+  startAsContacts({ann, bob});
+  const auto enable = [&](bool isOn) {
+    ann.say(
+        R"({"requestListChange":{"type":"global","elements":[{"name":"nowPlayingMessageEnabled","value":$}]}})",
+        isOn);
+  };
+  enable(true);
+  ann.say(R"({"nowPlayingUpdate":{"artist":"Band","track":"Song","duration":3600000}})");
+  bob.seesIn("user", R"({"nowPlayingMessage":"Song - Band"})");
+  enable(false);
+  bob.seesIn("user", R"({"nowPlayingMessage":""})");
+  ann.seesIn("user", R"({"nowPlayingMessage":""})");
+}
+
 TEST_F(Presence, ALongMessageIsNewsOnceAndAVanityPinComesAndGoes) {
   startBobAlone();
   const auto status = [&](std::optional<std::string> vanityPin) {

@@ -5,14 +5,16 @@
 #include "channels/age/age_manager.h"
 #include "channels/messenger/account/channel_globals.h"
 #include "messaging/conversations/publisher.h"
+#include "messaging/hvx_messenger/presence/profile_broadcast.h"
+#include "messaging/updaters/media_updater.h"
 #include "services/backup/backup_manager.h"
 #include "services/goods/virtual_goods_manager.h"
 #include "store/master_db.h"
 #include "store/messages/conversations/conversation.h"
 #include "store/messages/stickers/sticker_state.h"
 #include "store/people/category.h"
-#include "store/people/emittable_user.h"
 #include "store/profile/event_flags.h"
+#include "store/profile/profile.h"
 #include "store/profile/settings.h"
 #include "store/profile/status.h"
 #include "transfer/file_transfer_manager.h"
@@ -95,11 +97,11 @@ constexpr Global toggle{
     }};
 
 void onNowPlayingToggled(const Access& global, bool isOn) {
-  auto& profile = global.core.profile;
-  if (isOn || profile->nowPlayingMessage.empty()) return;
-  Profile::Changes changes;
-  changes.nowPlayingMessage = "";
-  if (profile.update(changes)) EmittableUser::emitProfileChange(global.core.ui, profile, changes);
+  const auto& core = global.core;
+  if (isOn) return;
+  core.media.stop();  // which knows of no song from before the start
+  if (core.profile->nowPlayingMessage.empty()) return;
+  core.hvxMessenger.profileBroadcast->sendMediaUpdate(std::nullopt);
 }
 
 // Settings that are a record.
