@@ -112,11 +112,25 @@ TEST(IdGenerator, NeverRepeatsAnId) {
       last = id;
     }
   }
-  db.run("update IdGenerator set LastId = -256");  // 2^32 - 256
+
+  constexpr std::uint32_t farthest = 1024 * 256;
+  std::set<std::uint32_t> firstIds;
+  for (int i = 0; i < 20; ++i) {  // an older copy is put back
+    db.run("update IdGenerator set LastId = 256");
+    firstIds.insert(IdGenerator(db).next());
+  }
+  EXPECT_GT(firstIds.size(), 10u);
+  EXPECT_GT(*firstIds.begin(), 256u);
+  EXPECT_LE(*firstIds.rbegin(), 256 + farthest + 1);
+
+  db.run("update IdGenerator set LastId = -256 - " + std::to_string(farthest));
   const IdGenerator ids(db);
-  for (int i = 0; i < 255; ++i) EXPECT_GT(ids.next(), 0xffffff00);
-  EXPECT_EQ(ids.next(), 1u);
-  EXPECT_EQ(IdGenerator(db).next(), 257u);
+  for (last = 0xfff00000; const auto id = ids.next(); last = id) {
+    if (id > last) continue;
+    EXPECT_EQ(last, 0xffffffff);
+    EXPECT_EQ(id, 1u);
+    break;
+  }
 }
 
 TEST(EndpointDb, KeepsItsId) {

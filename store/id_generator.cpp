@@ -7,13 +7,16 @@
 namespace kmx::data {
 
 namespace {
-constexpr std::uint32_t step = 256;  // the database is written once for so many ids
-}
+constexpr std::uint32_t step = 256;      // the database is written once for so many ids
+constexpr std::uint32_t maxLeap = 1024;  // steps; ids beyond 2^31, new to all, stay years away
+}  // namespace
 
 // LastId is a multiple of the step, and no id above it was issued.
 IdGenerator::IdGenerator(db::MasterDb& db)
     : db_(db), last_(db::Query(db, "select LastId from IdGenerator").value<std::uint32_t>()) {
-  if (!last_) last_ = yul::random::generator()() % (1u << 30) / step * step;
+  auto& random = yul::random::generator();
+  if (!last_) last_ = random() % (1u << 30) / step * step;
+  last_ += (random() % maxLeap + 1) * step;
   prv_reserve();
 }
 

@@ -9,7 +9,9 @@ class MasterDb;
 namespace kmx::data {
 
 // Numbers messages, requests and transfers: never 0, and none twice until all are used, also across
-// restarts and rollbacks. A new database begins at random: peers remember the ids of the last one.
+// restarts and rollbacks. A new database begins at random, and each start leaps ahead by chance:
+// peers remember the ids that a former database gave, or this one before an older copy of it was
+// put back.
 class IdGenerator {
  public:
   explicit IdGenerator(db::MasterDb& db);
