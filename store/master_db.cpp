@@ -12,6 +12,27 @@ namespace kmx::db {
 
 namespace {
 
+// What is right again after a damaged file has lost rows: the counts, and by the server's list the
+// contacts, as with ContactListRequest::addRestore. Half of the user's own keys is of no use, and
+// would keep the core from making new ones.
+constexpr char afterRescue[] = R"sql(
+update Conversations set MessageCount = (
+  select count(*) from TextMessages T where T.ConversationId = Conversations.ConversationId);
+update ProfileEventFlags set
+  NewMessageCount = (select count(*) from TextMessages where Flags & 1 and State != 5),
+  NewUpdateCount = (select count(*) from RecentUpdates where IsRead = 0),
+  NewSystemMessageCount = (select count(*) from SystemMessages where IsRead = 0),
+  NewInviteCount = (
+    select count(*) from Invitations where Direction = 1 and Status = 0 and IsRead = 0),
+  UnreadChannelNotificationCount = (select count(*) from ChannelNotifications where Read = 0),
+  NewChannelUpdateCount = (select count(*) from ChannelPosts where IsNew = 1);
+update ContactListRequests set RequestId = null;
+delete from ContactListRequests where Type in (5, 6, 7);
+insert into ContactListRequests (Id, Type) select min(Id) - 1, 5 from ContactListRequests;
+delete from DbKeyStore where Name glob 'kmx_*_key_pair_*'
+  and (select count(*) from DbKeyStore where Name glob 'kmx_*_key_pair_*') < 4;
+)sql";
+
 // A folder that is missing is made when something is first written there.
 void checkDirectory(const char* name, const std::string& path) {
   std::error_code ignored;
@@ -39,7 +60,10 @@ MasterDb::MasterDb(const yul::db::Sqlite3& library, const yul::crypto::KpCrypto&
   if (const auto folder = file.parent_path(); !folder.empty() && !std::filesystem::exists(folder)) {
     data::files::createDirectory(folder, {0700});
   }
-  database_ = std::make_unique<yul::db::Database>(library, file, masterScripts(), config_.database);
+  auto settings = config_.database;
+  settings.vitalTables = {"Users", "Profile"};
+  settings.afterRescue = afterRescue;
+  database_ = std::make_unique<yul::db::Database>(library, file, masterScripts(), settings);
   keyStore_ = std::make_unique<yul::crypto::KeyStoreManager>(keyStore, *database_);
   statements_ = std::make_unique<yul::db::StatementCache>(*database_);
 

@@ -10,6 +10,7 @@
 #include "security/key_store/key_store_manager.h"
 #include "store/endpoint_db.h"
 #include "store/master_scripts.h"
+#include "store/people/contact_list_request.h"
 #include "store/query.h"
 #include "testing/master_db.h"
 
@@ -18,6 +19,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing_support::schemaHashes;
 using testing_support::TestDb;
 
 std::string contents(const std::filesystem::path& file) {
@@ -32,10 +34,6 @@ TEST(MasterDb, OpensAgainWithoutAnyChange) {
     TestDb db(key);
     EXPECT_TRUE(db->isNew());
     EXPECT_EQ(db->database().userVersion(), 45);
-    // Other scripts would have every file that is out there made anew.
-    EXPECT_EQ(yul::db::schemaHash(masterScripts()), "9f3dfcb377e6753bd9b2b15de085b18c1b43af9e");
-    EXPECT_EQ(yul::db::schemaHash(EndpointDb::scripts()),
-              "15c1cc137dc35a5ed96dc992999608d8c92b9dd5");
     EXPECT_EQ(db.value("select count(*) from sqlite_master where type = 'table' and"
                        " name not like 'sqlite%' and name != '_schema_'"),
               "82");
@@ -51,6 +49,15 @@ TEST(MasterDb, OpensAgainWithoutAnyChange) {
     db.close();
     EXPECT_TRUE(contents(file) == before);
   }
+}
+
+TEST(MasterDb, KeepsTheScriptsOfItsReleases) {
+  EXPECT_THAT(schemaHashes(masterScripts(), 43),
+              ElementsAre("5f629f15190dfde6082cea4b6fe2b89a44878d76",
+                          "a081cbd6daf84ea226a0de96d71f62a669fc82a5",
+                          "9f3dfcb377e6753bd9b2b15de085b18c1b43af9e"));
+  EXPECT_THAT(schemaHashes(EndpointDb::scripts()),
+              ElementsAre("15c1cc137dc35a5ed96dc992999608d8c92b9dd5"));
 }
 
 TEST(MasterDb, RefusesAConfigurationThatCantWork) {
@@ -89,6 +96,57 @@ TEST(MasterDb, WipesKeysAndFiles) {
   EXPECT_THROW(db->keyStore().load("name", value), yul::crypto::crypto_error);
   db.close();
   EXPECT_FALSE(std::filesystem::exists(file));
+}
+
+TEST(MasterDb, KeepsWhatIsLeftOfADamagedFile) {
+  struct Loss {
+    const char* table;
+    std::string users, contacts, chats, texts, newTexts;
+    bool hasKeys;
+  };
+  for (const Loss& loss : {Loss{"TextMessages", "3", "1", "1", "0", "0", true},
+                           Loss{"Participants", "3", "1", "1", "0", "0", true},
+                           Loss{"Contacts", "3", "0", "1", "2", "1", true},
+                           Loss{"ProfileEventFlags", "3", "1", "1", "2", "1", true},
+                           Loss{"IdGenerator", "3", "1", "1", "2", "1", true},
+                           Loss{"DbKeyStore", "3", "1", "1", "2", "1", false},
+                           Loss{"Users", "1", "0", "0", "0", "0", false}}) {
+    SCOPED_TRACE(loss.table);
+    TestDb db("secret");
+    db.run(R"sql(
+insert into Users (UserId, Pin) values (1, '2b000002'), (2, '2b000003');
+insert into Contacts (UserId, CategoryId) values (1, 1);
+insert into Conversations (ConversationId, Timestamp, MessageCount) values (1, 0, 2);
+insert into Participants values (1, 1, 0, 0, 1, 0), (2, 1, 1, 0, 1, 0);
+update Conversations set OwnerId = 1;
+insert into TextMessages (Ordinal, ConversationId, ParticipantId, Type, State, Timestamp, Content,
+  Flags) values (1, 1, 1, 0, 1, 0, 'Hello', 0), (2, 1, 2, 0, 4, 0, 'Hi', 1);)sql");
+    db->keyStore().generateKeyPairs();
+    const auto file = db->database().file();
+    db.close();
+    testing_support::damage(file, "secret", loss.table);
+
+    db.reopen();
+    EXPECT_THROW(db.column("select * from " + std::string(loss.table)), yul::db::db_critical_error);
+    db.reopen();
+    const auto count = [&](const char* rows) {
+      return db.value("select count(*) from " + std::string(rows));
+    };
+    EXPECT_EQ(count("Users"), loss.users);
+    EXPECT_EQ(count("Contacts"), loss.contacts);
+    EXPECT_EQ(count("Conversations"), loss.chats);
+    EXPECT_EQ(count("TextMessages"), loss.texts);
+    EXPECT_EQ(db.value("select NewMessageCount from ProfileEventFlags"), loss.newTexts);
+    EXPECT_EQ(
+        db.column("select MessageCount from Conversations where MessageCount != " + loss.texts),
+        std::vector<std::string>());
+    EXPECT_EQ(count("IdGenerator"), "1");
+    EXPECT_EQ(count("DbKeyStore"), loss.hasKeys ? "4" : "0");
+    using data::ContactListRequest;
+    const auto request = ContactListRequest::loadNextUnsent(*db);
+    EXPECT_EQ(request && request->type == ContactListRequest::Type::Restore, !db->isNew())
+        << "the contacts come from the server's list";
+  }
 }
 
 // The counts of what is new follow their tables whatever happens to these.

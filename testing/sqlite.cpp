@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include <fstream>
 #include <regex>
 
 #include "runtime/db/database.h"
@@ -41,6 +42,29 @@ std::vector<std::string> column(yul::db::Database& database, const std::string& 
   }
   rows.expectDone();
   return values;
+}
+
+void damage(const std::filesystem::path& file, const std::string& key, const std::string& name) {
+  int page, size;
+  {
+    yul::db::Database database(sqlite(), file, {.key = key});
+    const auto number = [&](const std::string& sql) {
+      return std::stoi(column(database, sql).at(0));
+    };
+    page = number("select rootpage from sqlite_master where name = '" + name + "'");
+    size = number("pragma page_size");
+  }
+  std::fstream(file, std::ios::in | std::ios::out).seekp((page - 1) * size)
+      << std::string(size, 'x');
+}
+
+std::vector<std::string> schemaHashes(std::span<const char* const> scripts,
+                                      std::size_t firstVersion) {
+  std::vector<std::string> hashes;
+  for (auto version = firstVersion; version < scripts.size(); ++version) {
+    hashes.push_back(yul::db::schemaHash(scripts.first(version + 1)));
+  }
+  return hashes;
 }
 
 std::vector<std::string> scans(const yul::db::StatementCache& statements,

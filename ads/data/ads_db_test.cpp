@@ -2,11 +2,14 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "ads/data/globals.h"
 #include "ads/data/settings.h"
 #include "ads/data/shared_ad.h"
 #include "ads/data/tag_request.h"
 #include "ports/ui/message_sender.h"
+#include "runtime/db/errors.h"
 #include "runtime/json/reader.h"
 #include "testing/ads.h"
 #include "testing/element.h"
@@ -56,19 +59,32 @@ struct AdsDbTest : testing::Test {
 
 TEST_F(AdsDbTest, ReachesItsVersionAndOpensAgainUnchanged) {
   EXPECT_EQ(open().database().userVersion(), 14);
-  // Other scripts would have every file that is out there made anew.
-  EXPECT_EQ(yul::db::schemaHash(kmxads::db::adsScripts()),
-            "bc1d3f982f844abf8f321bc22932bc84356483fb");
   const auto schema = column("select sql from sqlite_master order by name");
   store({});
 
-  EXPECT_FALSE(open().database().created());
-  EXPECT_EQ(column("select sql from sqlite_master order by name"), schema);
-  EXPECT_THAT(column("select ListId from Ads"), ElementsAre("P_1"));
+  for (const bool isMarked : {false, true}) {  // as damaged: then it is built anew
+    if (isMarked) std::ofstream(yul::db::damageMark(folder / "ads.db"));
+    EXPECT_FALSE(open().database().created());
+    EXPECT_EQ(column("select sql from sqlite_master order by name"), schema);
+    EXPECT_THAT(column("select ListId from Ads"), ElementsAre("P_1"));
+  }
   const Settings settings(*db);
   EXPECT_TRUE(settings->enablePostAdPrefetch);
   EXPECT_EQ(settings->invitesRetrievalPeriodDuration, 30 * 24h);
   EXPECT_THAT(settings->chatListBackoffTables, ElementsAre("[[600,600]]", "[[360,360]]"));
+}
+
+TEST(AdsSchema, KeepsTheScriptsOfItsReleases) {
+  EXPECT_THAT(
+      testing_support::schemaHashes(kmxads::db::adsScripts()),
+      ElementsAre(
+          "483cac56554e4c54f8a64e50258874f3c3d9ded3", "d07547d62e5f33bcae8f93a5c215aea0f01fa4d2",
+          "820cff79254f3201175ac0b7e7359c631160364f", "767ac05fbe9b52d301d3623e8de2c6cb7d1841c1",
+          "62d5319c0e328d5bf93197466823fa458db3e252", "4b250a1ade72c11a7c9708afe1cccf5890d97b91",
+          "ae42a209ea80fb8651691f12f6d512ee47c6473e", "98e827be7ce576d2a9b2e7bd9f1891b58fcafe7d",
+          "f6a0ef53cdbaed8908172f22639b27562a4e263e", "444f8eb639ef7db1a9bfd3488e5d7435950e34a7",
+          "0193c84ca97bbb3327a2f72aef26b3785d8b6aee", "811f6704a944d6f20ab41c9916a017cebebb987a",
+          "eb58fa671904438e540a17c2f501f7f02f66b99a", "bc1d3f982f844abf8f321bc22932bc84356483fb"));
 }
 
 TEST_F(AdsDbTest, BringsTheOldestDataAlong) {

@@ -9,6 +9,7 @@ namespace kgx::database {
 Connection::Connection(const yul::db::Sqlite3& sqlite, const std::filesystem::path& file,
                        yul::db::Database::Settings settings)
     : sqlite_(sqlite), file_(file), settings_(std::move(settings)) {
+  settings_.vitalTables = {"Groups", "KGXTableIndex", "KGXRecords"};
   prv_open();
 }
 

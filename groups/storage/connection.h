@@ -40,7 +40,7 @@ class Connection {
  private:
   const yul::db::Sqlite3& sqlite_;
   const std::filesystem::path file_;
-  const yul::db::Database::Settings settings_;
+  yul::db::Database::Settings settings_;
   std::unique_ptr<yul::db::Database> database_;
   std::unique_ptr<yul::db::StatementCache> statements_;
 };

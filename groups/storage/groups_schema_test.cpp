@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "groups/common/constants.h"
 #include "groups/storage/groups_scripts.h"
 #include "runtime/db/errors.h"
@@ -22,9 +24,6 @@ TEST(GroupsSchema, OpensUnchangedAgainPlainAndEncrypted) {
   for (const std::string key : {"", "secret"}) {
     TestGroupsDb db(key);
     EXPECT_EQ(db->database().userVersion(), 20);
-    // Other scripts would have every file that is out there made anew.
-    EXPECT_EQ(yul::db::schemaHash(kgx::database::groupsScripts()),
-              "d6a39f28395b56ded601a50e045d318574184f9a");
     EXPECT_EQ(db->database().file().extension(), key.empty() ? ".db" : ".enc");
     EXPECT_THAT(
         db.column(specialRecords),
@@ -35,12 +34,31 @@ TEST(GroupsSchema, OpensUnchangedAgainPlainAndEncrypted) {
     const auto id = db.addGroup("Climbers~1234567");
     const auto schema = db.column("select sql from sqlite_master order by name");
 
-    db.reopen();
-    EXPECT_FALSE(db->database().created());
-    EXPECT_EQ(db.column("select sql from sqlite_master order by name"), schema);
-    EXPECT_EQ(db->readGroupDisplayName(id), "Climbers");
-    EXPECT_THAT(db.column("pragma foreign_key_check"), IsEmpty());
+    for (const bool isMarked : {false, true}) {  // as damaged: then it is built anew
+      if (isMarked) std::ofstream(yul::db::damageMark(db->database().file()));
+      db.reopen();
+      EXPECT_FALSE(db->database().created());
+      EXPECT_EQ(db.column("select sql from sqlite_master order by name"), schema);
+      EXPECT_EQ(db->readGroupDisplayName(id), "Climbers");
+      EXPECT_THAT(db.column("pragma foreign_key_check"), IsEmpty());
+    }
   }
+}
+
+TEST(GroupsSchema, KeepsTheScriptsOfItsReleases) {
+  EXPECT_THAT(
+      testing_support::schemaHashes(kgx::database::groupsScripts()),
+      ElementsAre(
+          "2221a4739e09a7a3545a7f64478a497c42f8e624", "1afae9a96a1df5b22f75d3e0394cb3900fafd2c2",
+          "0efef72589425f4598a3eed1b898ec730410b3d6", "525fe8575ed06586be9dd32a5aea6c6a41a74ff7",
+          "f847cdfcd10202e4cf003e315a5dd80144a87adf", "e23ef1088c08310e274b6d45b921ae425883fdb0",
+          "c8567746b801bec2fe1244cf291c5c6d596569e7", "b93a290cc8b0318fd3bdde76d03a1958e1343cf1",
+          "812ecca738da30b2ee1d157dd6acad3509fe4940", "93e7c5733af21d2c71b9827441f4fe7b1e3a24c5",
+          "6c30e02aed16cbf671e978f444777e2a71d6d7dc", "dd028057253c57b600a2d464e687eb675b237076",
+          "f9bfcd3a2cc212a4dc2aba999c1dc9de20da7f10", "2b6ce41deea0d8f2cb3b2bf79a4bee8405001c67",
+          "b46f549e09e7687d5b6db1addbee756206684cb6", "978adf9ba1f626800bc5ec463078f1319775c4fd",
+          "68de2f3ff7487b0ec7403b5ccf88c692d018eacb", "ca33febac1793f5a213d374d3d278d1a47fafa43",
+          "05c954b60aef1b3b8c364e315bd9a9a4702ee0ff", "d6a39f28395b56ded601a50e045d318574184f9a"));
 }
 
 // A file of version 12 with what the later scripts turn into something else.

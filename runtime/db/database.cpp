@@ -112,7 +112,8 @@ Database::~Database() {
   if (!deleteOnDestruction_ || file_ == ":memory:") return;
   YUL_LOG(5) << *this << ": Closing and deleting database files on destruction";
   prv_closeConnection();
-  std::vector<std::filesystem::path> paths{file_, file_.native() + "-journal"};
+  std::vector<std::filesystem::path> paths{file_, file_.native() + "-journal",
+                                           damageMark(file_.native())};
   if (encrypted_) paths.push_back(unkeyed(file_));
   for (const auto& path : paths) {
     YUL_LOG(5) << *this << ":   Unlinking " << path;
@@ -144,7 +145,14 @@ void Database::prv_prepareFileNames(const Settings& settings) {
              << "exists); encrypted=" << (encrypted_ ? "true" : "false");
 }
 
-void Database::prv_open(const std::filesystem::path& path, const std::string& key) {
+// The data is still in the file without encryption.
+bool Database::prv_isToMove() const {
+  std::error_code error;
+  return encrypted_ && requestedExists_ && requestedFile_ != file_ &&
+         !(fileExists_ && std::filesystem::file_size(file_, error) > 0);
+}
+
+void Database::prv_connect(const std::filesystem::path& path, const std::string& key) {
   sqlite3* handle = nullptr;
   const int result =
       sqlite3_open_v2(path.c_str(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, nullptr);
@@ -161,6 +169,11 @@ void Database::prv_open(const std::filesystem::path& path, const std::string& ke
 
   YUL_LOG(5) << *this << ": Keying database for encryption";
   prv_pragma("key", "'" + keyText(key) + "'");
+}
+
+void Database::prv_open(const std::filesystem::path& path, const std::string& key) {
+  prv_connect(path, key);
+  if (key.empty()) return;
   try {
     Statement tables(*this, "select count(*) from sqlite_master");
     Executor(tables).expectRow();
@@ -172,10 +185,9 @@ void Database::prv_open(const std::filesystem::path& path, const std::string& ke
 void Database::prv_openAndMigrate(const Settings& settings) {
   YUL_LOG(5) << *this << ": Opening " << (creating_ ? "(and creating) " : "") << "database file ["
              << file_ << "]";
-  const bool moves = encrypted_ && requestedExists_ && requestedFile_ != file_;
-  std::error_code error;
-  const bool moved = moves && fileExists_ && std::filesystem::file_size(file_, error) > 0;
-  if (moves && !moved) {
+  const bool moves = prv_isToMove();
+  const bool moved = encrypted_ && requestedExists_ && requestedFile_ != file_ && !moves;
+  if (moves) {
     YUL_LOG(5) << *this << ": Migrating " << requestedFile_.filename() << " to "
                << file_.filename();
     // The encrypted file gets its name when it is complete: that it exists means that the other one
@@ -193,7 +205,7 @@ void Database::prv_openAndMigrate(const Settings& settings) {
   }
   prv_configure(settings);
   // The copy has its indexes in another order, so that SQLite would prefer others.
-  if (moves && !moved) analyze();
+  if (moves) analyze();
 }
 
 // Of that file as it is now: the move was cut short just before its end.
@@ -312,6 +324,12 @@ void Database::prv_pragma(const std::string& name, const std::string& value) {
     YUL_LOG(2) << *this << ": Error issuing " << name << " pragma; code=" << result
                << "; message: " << errorMessage();
     throwError(result, connection(), file_, "Couldn't issue " + name + " pragma");
+  }
+}
+
+void Database::prv_execute(const std::string& sql) {
+  if (const int result = sqlite3_exec(connection(), sql.c_str(), nullptr, nullptr, nullptr)) {
+    throwError(result, connection(), file_, "Couldn't execute " + sql);
   }
 }
 

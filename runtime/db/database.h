@@ -61,12 +61,17 @@ class Database {
     std::function<void()> onRollbackFailure{};
     std::string key{};  // bytes; when there are any, the file is encrypted and named *.enc
     std::optional<std::int64_t> mmapSize{};
+    // For what is saved of a damaged file: it is of no use without the first row of each of these
+    // tables. Otherwise this SQL runs on it.
+    std::vector<std::string> vitalTables{};
+    std::string afterRescue{};
   };
 
   // Opens or creates the file and brings its schema up to date. A file without encryption moves
   // into an encrypted one when there is a key; when there are both, its data is kept beside the
-  // other, as x-unkeyed.enc. A file that is damaged, newer than the scripts or of another key is
-  // replaced by a new, empty database. Throws db_critical_error when all that fails.
+  // other, as x-unkeyed.enc. A file that is newer than the scripts or of another key is replaced by
+  // a new, empty database; one that is damaged, or was found so before, by one with all that can
+  // still be read. Throws db_critical_error when all that fails.
   Database(const Sqlite3& library, const std::filesystem::path& file, Scripts scripts,
            Settings settings);
   // Opens or creates the file and leaves its schema alone.
@@ -102,6 +107,8 @@ class Database {
   friend class Transaction;
 
   void prv_prepareFileNames(const Settings& settings);
+  bool prv_isToMove() const;
+  void prv_connect(const std::filesystem::path& path, const std::string& key);
   void prv_open(const std::filesystem::path& path, const std::string& key);
   void prv_openAndMigrate(const Settings& settings);
   bool prv_isCopyOf(const std::filesystem::path& plain);
@@ -111,15 +118,19 @@ class Database {
   void prv_lock();
   void prv_configure(const Settings& settings);
   void prv_pragma(const std::string& name, const std::string& value);
+  void prv_execute(const std::string& sql);
   void prv_finishSetup();
   void prv_closeConnection();
   void prv_analyzed();
 
   void prv_patchOrRecover(Scripts scripts, Settings& settings);
+  bool prv_rescue(Scripts scripts, const Settings& settings);
   void prv_rebuild(Scripts scripts, const Settings& settings);
   void prv_patch(Scripts scripts, const Settings& settings);
   void prv_patchOpened(Scripts scripts, const Settings& settings);
   void prv_createSchemaTable();
+  void prv_createSchema(Scripts scripts, const Settings& settings);
+  std::string prv_storedHash();
   void prv_checkHash(Scripts scripts, std::int64_t version);
   bool prv_mayPatchInMemory(const Settings& settings) const;
   void prv_openInMemory();

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <fstream>
 
 #include "runtime/db/database.h"
 #include "runtime/db/errors.h"
@@ -15,9 +16,9 @@
 // Memory that was freed is soon used again: a small process has a copy of itself quickly.
 extern "C" const char* __asan_default_options() { return "quarantine_size_mb=4"; }
 
-// What was committed survives whatever stops the program while it changes a file's schema or moves
-// it to an encrypted one: here this happens at every single call that makes, writes, cuts or
-// removes a file.
+// What was committed survives whatever stops the program while it changes a file's schema, moves it
+// to an encrypted one or replaces a damaged one: here this happens at every single call that makes,
+// writes, cuts or removes a file.
 namespace yul::db {
 namespace {
 
@@ -50,6 +51,7 @@ struct Start {
   bool inMemory;
   bool upToDate = false;     // only the key is new
   bool interrupted = false;  // the file was left in the middle of a transaction
+  bool damaged = false;      // an index was found so
 
   Database::Settings settings() const { return {.patchInMemory = inMemory, .key = key}; }
 };
@@ -69,6 +71,10 @@ void makeFile(const fs::path& file, const Start& start) {
     transaction.commit();
   }
   if (start.upToDate) Database(sqlite(), file, scripts, {.key = start.firstKey});
+  if (start.damaged) {
+    testing_support::damage(file, start.firstKey, "ChatsBySubject");
+    std::ofstream(damageMark(file));
+  }
   if (!start.interrupted) return;
   Child([&] {
     const auto database = open();
@@ -151,6 +157,9 @@ INSTANTIATE_TEST_SUITE_P(
                         Start{"EncryptedInMemory", "key", "key", true},
                         Start{"EncryptedOnDisk", "key", "key", false},
                         Start{"ToBeEncrypted", "", "key", true, true},
+                        Start{"Damaged", "", "", true, false, false, true},
+                        Start{"DamagedEncrypted", "key", "key", false, false, false, true},
+                        Start{"DamagedToBeEncrypted", "", "key", true, false, false, true},
                         Start{"Interrupted", "", "", false, false, true},
                         Start{"InterruptedToBeEncrypted", "", "key", true, false, true}),
         testing::Values(DiskFault::Kill, DiskFault::DiskFull, DiskFault::NoDescriptors,

@@ -1,5 +1,6 @@
 #include "runtime/db/errors.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
 #include <unistd.h>
 
@@ -57,7 +58,11 @@ db_critical_error::db_critical_error(sqlite3* connection, const std::string& tex
       std::runtime_error(connection
                              ? detail::makeWhat("yul::db::db_critical_error: ", text, message, code)
                              : "yul::db::db_critical_error: " + text),
-      file(std::move(file)) {}
+      file(std::move(file)) {
+  if (!connection || !isCritical(code) || access(this->file.c_str(), F_OK)) return;
+  const int mark = open(damageMark(this->file).c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600);
+  if (mark >= 0) close(mark);
+}
 
 db_critical_error::db_critical_error(const db_error& cause, std::string file)
     : sqlite_error(cause.code),
@@ -80,6 +85,11 @@ bool db_critical_error::blamesFile() const noexcept {
 }
 
 void db_critical_error::deleteFiles() const noexcept {
+  if (isCritical(code)) {
+    YUL_LOG(5) << "yul::db::db_critical_error: The next start saves what is left of database file="
+               << os::quotedPath(file);
+    return;
+  }
   YUL_LOG(5) << "yul::db::db_critical_error: Deleting database file=" << os::quotedPath(file);
   if (unlink(file.c_str()) && errno != ENOENT) {
     const int error = errno;
@@ -102,7 +112,9 @@ db_null_error::db_null_error(const std::string& text)
 db_value_error::db_value_error(const std::string& text)
     : std::runtime_error("yul::db::db_value_error: " + text) {}
 
-bool isCritical(int code) { return code == SQLITE_CORRUPT; }
+bool isCritical(int code) { return (code & 0xff) == SQLITE_CORRUPT; }
+
+std::string damageMark(const std::string& file) { return file + "-damaged"; }
 
 void throwError(int code, sqlite3* connection, const std::string& file, const std::string& text) {
   if (isCritical(code)) throw db_critical_error(connection, text, file);

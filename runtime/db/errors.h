@@ -47,7 +47,8 @@ struct db_critical_error : virtual db_error {
   // short, or the file not to be opened or written, it is not, and must stay.
   bool blamesFile() const noexcept;
 
-  // Removes the file and its journal, so that the next start makes a new database.
+  // Removes the file and its journal, so that the next start makes a new database. One that is
+  // damaged stays: its next opening saves what can be read.
   void deleteFiles() const noexcept;
 
   std::string file;
@@ -71,6 +72,10 @@ std::uint64_t diskFullErrors();
 
 // SQLite found the file damaged.
 bool isCritical(int code);
+
+// An empty file beside the database, which every error that finds it damaged leaves for its next
+// opening.
+std::string damageMark(const std::string& file);
 
 // Throws the error for a failed call: db_critical_error for a damaged file, otherwise db_error.
 [[noreturn]] void throwError(int code, sqlite3* connection, const std::string& file,

@@ -27,8 +27,13 @@ constexpr const char* createSchemaTable =
     "create table if not exists _schema_ (hash text not null);delete from _schema_;"
     "insert into _schema_ (hash) values ('da39a3ee5e6b4b0d3255bfef95601890afd80709');";
 
-void schemaStartVersion(sqlite3_context* context, int, sqlite3_value**) {
-  sqlite3_result_int64(context, reinterpret_cast<std::intptr_t>(sqlite3_user_data(context)));
+Function schemaStartVersion(std::int64_t version) {
+  return {.name = "_schema_get_start_version",
+          .userData = reinterpret_cast<void*>(std::intptr_t(version)),
+          .function = [](sqlite3_context* context, int, sqlite3_value**) {
+            sqlite3_result_int64(context,
+                                 reinterpret_cast<std::intptr_t>(sqlite3_user_data(context)));
+          }};
 }
 
 }  // namespace
@@ -61,6 +66,15 @@ Database::Database(const Sqlite3& library, const std::filesystem::path& file, Sc
 }
 
 void Database::prv_patchOrRecover(Scripts scripts, Settings& settings) {
+  prv_prepareFileNames(settings);
+  if (access(damageMark(prv_isToMove() ? requestedFile_ : file_).c_str(), F_OK) == 0) {
+    try {
+      if (!prv_rescue(scripts, settings)) return prv_rebuild(scripts, settings);
+    } catch (const db_error& e) {
+      YUL_LOG(2) << *this << ": The damaged file stays in use: " << e.what();
+    }
+    prv_closeConnection();
+  }
   try {
     return prv_patch(scripts, settings);
   } catch (const db_critical_error& e) {
@@ -87,6 +101,15 @@ void Database::prv_patchOrRecover(Scripts scripts, Settings& settings) {
     }
   }
 
+  prv_prepareFileNames(settings);  // one that was moved has its new name by now
+  try {
+    if (prv_rescue(scripts, settings)) return prv_patch(scripts, settings);
+  } catch (const db_error& e) {
+    YUL_LOG(2) << *this << ": Nothing can be saved of database file=" << file_ << ": " << e.what();
+    const db_critical_error critical(e, file_);
+    if (!critical.blamesFile()) throw critical;
+  }
+  prv_closeConnection();
   prv_rebuild(scripts, settings);
 }
 
@@ -113,6 +136,7 @@ void Database::prv_rebuild(Scripts scripts, const Settings& settings) {
 
 void Database::prv_deleteFile(const std::filesystem::path& path) {
   YUL_LOG(5) << *this << ": Deleting database file=" << path << " in order to recreate";
+  unlink(damageMark(path).c_str());
   if (unlink(path.c_str()) == 0 || errno == ENOENT) return;
   const int error = errno;
   YUL_LOG(2) << *this << ": Can't delete database file=" << path
@@ -144,9 +168,7 @@ void Database::prv_patchOpened(Scripts scripts, const Settings& settings) {
     throw db_error("Database patching problem");
   }
 
-  const Function startVersion{.name = "_schema_get_start_version",
-                              .userData = reinterpret_cast<void*>(std::intptr_t(version)),
-                              .function = schemaStartVersion};
+  const Function startVersion = schemaStartVersion(version);
   registerFunction(startVersion);
 
   const auto target = static_cast<std::int64_t>(scripts.size()) - 1;
@@ -213,15 +235,22 @@ void Database::prv_createSchemaTable() {
   }
 }
 
+void Database::prv_createSchema(Scripts scripts, const Settings& settings) {
+  registerFunction(schemaStartVersion(0));
+  prv_createSchemaTable();
+  prv_applyScripts(scripts, 0, settings);
+}
+
+std::string Database::prv_storedHash() {
+  Statement statement(*this, "select hash from _schema_;");
+  Executor executor(statement);
+  executor.expectRow();
+  return executor.getString();
+}
+
 // The scripts that made the file must be the ones of this program.
 void Database::prv_checkHash(Scripts scripts, std::int64_t version) {
-  std::string stored;
-  {
-    Statement statement(*this, "select hash from _schema_;");
-    Executor executor(statement);
-    executor.expectRow();
-    executor >> stored;
-  }
+  const std::string stored = prv_storedHash();
   YUL_LOG(5) << *this << ": Database file=" << file_ << " has stored hash " << stored;
 
   const auto target = static_cast<std::int64_t>(scripts.size()) - 1;

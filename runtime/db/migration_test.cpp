@@ -107,10 +107,18 @@ TEST_P(MigrationTest, RebuildsWhatIsNotItsOwn) {
 
   std::ofstream(file) << std::string(5000, 'x');
   expectNew(scripts);
+}
 
-  makeOldFile();  // after which a page is damaged that only the copy will read
-  std::fstream(file, std::ios::in | std::ios::out).seekp(1024 + 8) << std::string(3000, 'x');
-  expectNew(scripts);
+TEST_P(MigrationTest, KeepsWhatIsLeftOfADamagedFile) {
+  makeOldFile();
+  {
+    Database database(sqlite(), file, GetParam());
+    testing_support::run(database, "create index I on Steps (Step)");
+  }
+  testing_support::damage(file, GetParam().key, "I");  // which only the copy will read
+  Database database(sqlite(), file, scripts, GetParam());
+  EXPECT_FALSE(database.created());
+  EXPECT_THAT(steps(database), ElementsAre("mine", "2, from 1", "new", "3, from 1"));
 }
 
 TEST_P(MigrationTest, LeavesABusyFileAlone) {

@@ -23,6 +23,7 @@ std::filesystem::path replacement(const std::filesystem::path& file) {
 }  // namespace
 
 void removeFiles(const std::filesystem::path& file) {
+  unlink(damageMark(file).c_str());
   for (const auto& path : {replacement(file), file}) {
     unlink(journal(path).c_str());
     unlink(path.c_str());

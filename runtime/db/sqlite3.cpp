@@ -11,7 +11,6 @@ namespace yul::db {
 namespace {
 
 constexpr std::int64_t softHeapLimitBytes = 65536;
-constexpr std::int64_t largeHeapLimitBytes = 4 << 20;
 
 }  // namespace
 
@@ -80,8 +79,8 @@ int largeCaches = 0;  // they may end in any order
 std::int64_t usualLimit = 0;
 }  // namespace
 
-LargeCache::LargeCache() {
-  if (!largeCaches++) usualLimit = sqlite3_soft_heap_limit64(largeHeapLimitBytes);
+LargeCache::LargeCache(std::int64_t bytes) {
+  if (!largeCaches++) usualLimit = sqlite3_soft_heap_limit64(bytes);
 }
 
 LargeCache::~LargeCache() {

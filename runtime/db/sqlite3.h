@@ -44,12 +44,12 @@ class Sqlite3 {
 
 std::ostream& operator<<(std::ostream& out, const Sqlite3&);
 
-// While one lives, the library may keep a few thousand kilobytes of pages in memory: for statements
+// While one lives, the library may keep some megabytes of pages in memory: for statements
 // that go through much of a database, and would read the same pages again and again. Every
 // transaction has one.
 class LargeCache {
  public:
-  LargeCache();
+  explicit LargeCache(std::int64_t bytes = 4 << 20);
   ~LargeCache();
   LargeCache(const LargeCache&) = delete;
   LargeCache& operator=(const LargeCache&) = delete;
