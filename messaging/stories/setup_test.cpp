@@ -8,6 +8,7 @@
 
 namespace {
 
+using namespace std::chrono_literals;
 using namespace testing_support;
 using namespace yul::yul_im;
 using server::Fate;
@@ -17,9 +18,6 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 struct Registering : AccountStory {
-  // Then coming to the front repeats at once what is unanswered.
-  void loseNoTime() { ann.options.settings.core["server.retryDelay"] = "0"; }
-
   void signUp(Phone& phone) {
     phone.logIn();
     phone.say(R"({"setupSkip":null})");
@@ -326,12 +324,14 @@ struct Interrupted : Registering, testing::WithParamInterface<std::tuple<Step, b
 TEST_P(Interrupted, TheUserCanFinish) {
   const auto [step, isKilled] = GetParam();
   if (step.isKnown) server.enrol({"2f000006", ann.registrationId, ann.ecoId, "Ann"}, {bob});
-  if (!isKilled) loseNoTime();
+  if (!isKilled) ann.sleep(0s);
   messaging()->unanswered = {step.request};
   const auto interrupt = [&, step = step, isKilled = isKilled] {
     awaitSent(step.request);
     ann.settle();
-    if (isKilled) ann.kill(), ann.start();
+    if (!isKilled) return ann.sleep(5min), ann.settle();  // while she looks on
+    ann.kill();
+    ann.start();
     ann.pass();
   };
 
@@ -362,7 +362,7 @@ INSTANTIATE_TEST_SUITE_P(
     });
 
 TEST_F(Registering, ANegotiationThatIsCutOffBeginsAgain) {
-  loseNoTime();
+  ann.sleep(0s);
   const auto isDevy = [](const server::Packet& packet) {
     return packet.contentType == "KEYNEGO" && !packet.data.starts_with("NEGO");
   };
@@ -375,7 +375,8 @@ TEST_F(Registering, ANegotiationThatIsCutOffBeginsAgain) {
   server.deliver(ann.pin,
                  {.from = bob.pin, .contentType = "KEYNEGO"});  // no answer of the server's
   ann.awaitLog("Ignoring KEYNEGO from");
-  ann.pass();
+  ann.sleep(5min);
+  ann.settle();
   server.awaitPacket(isDevy, 2);
 
   ann.kill();

@@ -1,6 +1,7 @@
 #include "messaging/hvx_messenger/account/key_negotiation.h"
 
 #include "messaging/hvx_messenger/account/account_setup.h"
+#include "messaging/hvx_messenger/account/outstanding_requests.h"
 #include "messaging/hvx_messenger/account/service_state.h"
 #include "ports/relay/transport.h"
 #include "runtime/log/log.h"
@@ -33,16 +34,18 @@ SetupFailure KeyNegotiation::sendKeyNegoNego() {
   const auto id = prv_sendKeyNegoMessage("KeyNego Nego", to, payload);
   if (!id) return SetupError::PermanentServerError;
   negotiation_ = Negotiation{.start = Clock::now(), .negoId = id};
+  owner_.requests->startTimer();
   return {};
 }
 
-void KeyNegotiation::clear(bool force, Clock::time_point now) {
-  if (!negotiation_) return;
+bool KeyNegotiation::clear(bool force, Clock::time_point now) {
+  if (!negotiation_) return false;
   const auto waited = now - negotiation_->start;
-  if (!force && waited < owner_.options.retryDelay) return;
+  if (!force && waited < owner_.options.retryDelay) return false;
   negotiation_.reset();
   YUL_LOG(5) << owner_ << ": Cleared KeyNego request that was sent "
              << waited / std::chrono::seconds(1) << " seconds ago, so it can be retried";
+  return true;
 }
 
 void KeyNegotiation::receiveKeyNego(const yul::hvx::MessageIn& message) {

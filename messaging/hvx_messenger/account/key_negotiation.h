@@ -24,8 +24,9 @@ class KeyNegotiation : public yul::Concern<HvxMessenger> {
   using Concern::Concern;
 
   SetupFailure sendKeyNegoNego();  // unless one is under way
-  // Forgets one without an answer: when it has waited too long, or with force at once.
-  void clear(bool force, Clock::time_point now);
+  // Forgets one without an answer: when it has waited too long, or with force at once. Answers
+  // whether there was one.
+  bool clear(bool force, Clock::time_point now);
   void receiveKeyNego(const yul::hvx::MessageIn& message);
   void onKeyNegoDeliveryInfo(const yul::hvx::DeliveryInfo& info);
 

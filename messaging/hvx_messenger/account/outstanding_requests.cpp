@@ -1,11 +1,15 @@
 #include "messaging/hvx_messenger/account/outstanding_requests.h"
 
+#include "messaging/hvx_messenger/account/account_setup.h"
 #include "messaging/hvx_messenger/account/key_negotiation.h"
 #include "protocol/tle.h"
+#include "runtime/guarded.h"
+#include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
 #include "runtime/os/text.h"
 #include "store/id_generator.h"
 #include "store/people/contact_list_request.h"
+#include "store/profile/profile.h"
 
 namespace kmx::core {
 
@@ -17,6 +21,10 @@ std::ostream& operator<<(std::ostream& out, const ServerRequest& request) {
       << " requestId=" << request.requestId << " hvxId=" << request.hvxId;
   if (request.sentTime) out << " sentTime=" << request.sentTime->time_since_epoch().count();
   return out << ']';
+}
+
+OutstandingRequests::~OutstandingRequests() {
+  if (timer_) timer_->cancel();
 }
 
 std::int32_t OutstandingRequests::nextId() const {
@@ -32,15 +40,15 @@ OutstandingRequests::Result::type OutstandingRequests::sendYulImServerRequest(
   const auto onDequeue = [this, requestId, type](const auto&, auto reason) {
     if (typeOf(requestId) != type) return;
     if (reason == yul::hvx::RateLimiter::DequeueReason::Sent) {
-      outstanding_.at(type).sentTime = Clock::now();
+      startWaiting(type);
     } else {
       forget(requestId);
     }
   };
   const auto outcome = core_.sender.sendToServer(request, allowUnregistered, onDequeue, true);
   if (outcome) {
-    auto& entry = outstanding_[type] = {requestId, outcome.id, type, {}};
-    if (outcome.result == Result::Sent) entry.sentTime = Clock::now();
+    outstanding_[type] = {requestId, outcome.id, type, {}};
+    if (outcome.result == Result::Sent) startWaiting(type);
   } else {
     YUL_LOG(5) << owner_ << ": Could not send " << type << " result=" << outcome.result
                << "; will retry later";
@@ -84,7 +92,26 @@ void OutstandingRequests::forgetType(MessageType type) {
   }
 }
 
-void OutstandingRequests::clearOutstandingRequests(bool force, Clock::time_point now) {
+void OutstandingRequests::startWaiting(MessageType type) {
+  outstanding_.at(type).sentTime = Clock::now();
+  startTimer();
+}
+
+void OutstandingRequests::startTimer() {
+  if (timer_) std::exchange(timer_, nullptr)->cancel();
+  if (core_.profile.setupState() == data::SyncState::Success) return;
+  timer_ = core_.loop.schedule(
+      [this] {
+        yul::guarded(owner_, [this] {
+          // Without one, the set-up waits for the user.
+          if (clearOutstandingRequests(false)) owner_.setup->doServerRequests();
+        });
+      },
+      "Server requests", owner_.options.retryDelay);
+}
+
+bool OutstandingRequests::clearOutstandingRequests(bool force, Clock::time_point now) {
+  bool isAny = false;
   for (const auto& [type, request] : std::map(outstanding_)) {
     if (!request.sentTime) continue;
     const auto waited = now - *request.sentTime;
@@ -92,6 +119,7 @@ void OutstandingRequests::clearOutstandingRequests(bool force, Clock::time_point
     YUL_LOG(5) << owner_ << ": Cleared " << type << " that was sent "
                << yul::os::durationText(waited) << " ago, so it can be retried";
     forgetType(type);
+    isAny = true;
   }
 
   // What an earlier run has sent. Another request may be on its way already.
@@ -99,8 +127,9 @@ void OutstandingRequests::clearOutstandingRequests(bool force, Clock::time_point
       row && !typeOf(*row->requestId)) {
     YUL_LOG(4) << owner_ << ": Found outstanding " << *row << "; clearing requestId";
     ContactListRequest::clearRequestId(core_.db, *row->requestId);
+    isAny = true;
   }
-  owner_.keyNegotiation->clear(force, now);
+  return owner_.keyNegotiation->clear(force, now) || isAny;
 }
 
 }  // namespace kmx::core

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
@@ -10,6 +11,9 @@
 #include "protocol/message_type.h"
 #include "runtime/io/clock.h"
 
+namespace yul::io {
+class TimerTask;
+}
 namespace yul::yul_im {
 class ServerMessageTle;
 }
@@ -25,8 +29,8 @@ struct ServerRequest {
 
 std::ostream& operator<<(std::ostream& out, const ServerRequest& request);
 
-// The requests that the messaging server hasn't answered yet: at most one of each type. No timer
-// repeats one; once it is forgotten here, the next AccountSetup::doServerRequests() does.
+// The requests that the messaging server hasn't answered yet: at most one of each type. Once
+// one is forgotten here, the next AccountSetup::doServerRequests() repeats it.
 class OutstandingRequests : public yul::Concern<HvxMessenger> {
  public:
   using Clock = yul::io::Clock;
@@ -34,6 +38,7 @@ class OutstandingRequests : public yul::Concern<HvxMessenger> {
   using Result = hvx::YulImSender::Result;
 
   using Concern::Concern;
+  ~OutstandingRequests();
 
   std::int32_t nextId() const;
 
@@ -53,11 +58,18 @@ class OutstandingRequests : public yul::Concern<HvxMessenger> {
   void forget(std::uint32_t requestId);
   void forgetType(MessageType type);
   // Forgets those that have waited too long, or with force all that have left the queue; and the
-  // negotiation of a key.
-  void clearOutstandingRequests(bool force, Clock::time_point now = Clock::now());
+  // negotiation of a key. Answers whether there was any.
+  bool clearOutstandingRequests(bool force, Clock::time_point now = Clock::now());
+
+  // It has left, or a part of its answer has come: the time that it may wait begins.
+  void startWaiting(MessageType type);
+  // For it and the negotiation of a key. During the set-up, where the user looks on, what has
+  // waited too long is repeated; later, when he next looks at the application.
+  void startTimer();
 
  private:
   std::map<MessageType, ServerRequest> outstanding_;
+  std::shared_ptr<yul::io::TimerTask> timer_;
 };
 
 }  // namespace kmx::core

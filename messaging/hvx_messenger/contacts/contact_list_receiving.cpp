@@ -109,6 +109,7 @@ void ContactList::prv_receivePiece(const Update& message, const Row& request) {
                << "; ignoring";
     return;
   }
+  owner_.requests->startWaiting(Message::ContactListUpdateRequest);
 
   std::size_t count = 0;
   for (const auto& category : message.categories) count += category->contacts.size();
