@@ -71,6 +71,22 @@ TEST_F(ContactLists, ChangesMadeOfflineReachTheServer) {
               ElementsAre("1 Contacts", "2 Work", "2b000002 in 2 ", "2c000003 in 1 Kitty"));
 }
 
+TEST_F(ContactLists, AChangeIsSentOnceForEachLookWhileTheDatabaseTakesNothing) {
+  ann.setUp({bob});
+  ann.sql(
+      "create trigger Fault before update of RequestId on ContactListRequests"
+      " when new.RequestId is not null begin select raise(abort, 'fault'); end");
+  start({ann});
+  addCategory(2, "Work");
+  for (std::size_t times = 1; times <= 2; ++times) {
+    ann.awaitLog("Received ContactListUpdateResponse with unrecognized requestId", times);
+    ann.settle();
+    server.awaitSettled(ann.pin);
+    EXPECT_EQ(countSent(Message::ContactListUpdate), times);
+    ann.pass();
+  }
+}
+
 TEST_F(ContactLists, NothingIsLostOfWhatTheServerRefusesAtFirst) {
   ann.setUp({bob, cat, dan});
   start({ann});

@@ -192,10 +192,10 @@ bool ContactListRequest::hasCategoryRequest(MasterDb& db, std::int64_t categoryI
       .next();
 }
 
-void ContactListRequest::setRequestId(MasterDb& db, std::int64_t id, std::uint32_t requestId) {
+bool ContactListRequest::setRequestId(MasterDb& db, std::int64_t id, std::uint32_t requestId) {
   const auto text =
       ": Error recording requestId for ContactListRequest, id=" + std::to_string(id) + ": ";
-  succeeds(className, text, [&] {
+  return succeeds(className, text, [&] {
     Query(db, "update ContactListRequests set RequestId = @requestId where Id = @id")
         .bind("@requestId", requestId)
         .bind("@id", id)

@@ -40,7 +40,7 @@ struct ContactListRequest {
   static std::vector<ContactListRequest> loadOfContact(MasterDb& db, std::int64_t contactId);
   static std::vector<ContactListRequest> loadRemovals(MasterDb& db);
 
-  static void setRequestId(MasterDb& db, std::int64_t id, std::uint32_t requestId);
+  static bool setRequestId(MasterDb& db, std::int64_t id, std::uint32_t requestId);
   static void clearRequestId(MasterDb& db, std::uint32_t requestId);
   static void removeById(MasterDb& db, std::int64_t id);
   static bool removeByRequestId(MasterDb& db, std::uint32_t requestId);

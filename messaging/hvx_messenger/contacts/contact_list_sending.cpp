@@ -141,7 +141,8 @@ bool ContactList::processContactListRequests() try {
       using Result = OutstandingRequests::Result;
       const auto result = owner_.requests->sendYulImServerRequest(*message, false);
       if (result > Result::Queued) return result == Result::MessageOutstanding;
-      Queue::setRequestId(core_.db, row->id, message->requestId());
+      const bool isRecorded = Queue::setRequestId(core_.db, row->id, message->requestId());
+      unrecorded_ = isRecorded ? std::nullopt : std::optional(message->requestId());
       return true;
     }
     Queue::removeById(core_.db, *(removed = row->id));
@@ -217,7 +218,8 @@ void ContactList::receiveContactListUpdateResponse(const EnvelopeIn&,
   YUL_LOG(4) << owner_
              << ": Received ContactListUpdateResponse with unrecognized requestId=" << requestId
              << "; ignoring";
-  processContactListRequests();  // the next change has waited for it
+  // The next change has waited for it. After one that couldn't be recorded it would be the same.
+  if (requestId != unrecorded_) processContactListRequests();
 }
 
 void ContactList::prv_settle(const Row& row, const im::ContactListUpdateResponse& answer) {
