@@ -19,6 +19,7 @@ constexpr std::size_t mostHeld = 1000, mostBytes = 8 << 20;
 constexpr int atOnce = 30;  // handed over in one turn of the loop
 constexpr std::uintmax_t leastRoom = 1 << 20;
 constexpr std::chrono::seconds shortestPause = 2s, longestPause = 10min;
+constexpr std::chrono::seconds longestWithoutRoom = 1min;  // when nobody is asked
 
 }  // namespace
 
@@ -88,8 +89,14 @@ void HeldMessages::prv_retry() {
     bytes_ -= next->data.size();
     next = held_.erase(next);
   }
-  pause_ = waiting.empty() ? shortestPause : std::min(2 * pause_, longestPause);
-  if (!held_.empty()) prv_scheduleRetry();
+  if (held_.empty()) {
+    pause_ = shortestPause;
+    return;
+  }
+  pause_ = !prv_hasRoom()    ? std::min(2 * pause_, longestWithoutRoom)
+           : waiting.empty() ? shortestPause
+                             : std::min(2 * pause_, longestPause);
+  prv_scheduleRetry();
 }
 
 bool HeldMessages::prv_hasRoom() const {

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr std::uint32_t batchSize = 10;  // older messages at a time, between other events
-constexpr auto pauseAfterError = 10s;
+constexpr std::chrono::seconds shortestPause = 10s, longestPause = 10min;  // after errors
 constexpr std::int64_t postponement = 3600;  // of a message that can't expire, in seconds
 constexpr std::chrono::seconds longestWait = std::chrono::days(30);  // then it looks again
 
@@ -28,7 +28,7 @@ std::chrono::seconds waitUntil(std::int64_t time) {
 
 MessageExpiry::MessageExpiry(ConversationManager& owner,
                              const ConversationManager::Neighbours& core)
-    : Concern(owner, core) {
+    : Concern(owner, core), pauseAfterError_(shortestPause) {
   scheduleMessageExpiry();
 }
 
@@ -77,7 +77,9 @@ void MessageExpiry::prv_onTimer(std::int64_t messageId, std::int64_t time) {
              data::TextMessage::setExpiryTimestamp(core_.db, messageId,
                                                    data::certainNow() + postponement);
            });
-  prv_schedule(isDone ? 0ms : pauseAfterError);
+  const auto pause = std::exchange(
+      pauseAfterError_, isDone ? shortestPause : std::min(2 * pauseAfterError_, longestPause));
+  prv_schedule(isDone ? 0s : pause);
 }
 
 // While older messages remain it stays due, and comes again.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 
@@ -28,6 +29,7 @@ class MessageExpiry : public yul::Concern<ConversationManager> {
 
   std::int64_t dueTime_ = 0;  // of the next one, in seconds since the epoch
   std::shared_ptr<yul::io::TimerTask> timer_;
+  std::chrono::seconds pauseAfterError_;
 };
 
 }  // namespace kmx::core
