@@ -55,15 +55,17 @@ BackupManager::BackupManager(Neighbours neighbours, DirectoryWhitelist directori
 BackupManager::~BackupManager() { timer_->cancel(); }
 
 bool BackupManager::backup() {
+  std::int64_t period = 24 * 3600;
   try {
     const auto settings = DataBackup::load(core_.db);
+    period = std::max<std::int64_t>(settings.period, 1);
     if (settings.path.empty()) {
       YUL_LOG(5) << logName << ": Not performing backup; backups not enabled";
       return false;
     }
     if (!core_.profile->restoreFile.empty()) {  // it may be the same file
       YUL_LOG(4) << logName << ": Not performing backup; the last one is yet to be restored";
-      prv_resetTimer(std::max<std::int64_t>(settings.period, 1));
+      prv_resetTimer(period);
       return false;
     }
     const std::string path = prv_resolvePath(settings.path);
@@ -72,16 +74,17 @@ bool BackupManager::backup() {
     backup::writeDocument(core_.db, [&](std::string_view piece) { file.write(piece); });
     file.finish();
     prv_record({.error = std::optional<DataBackup::Error::type>(), .last = data::now()});
-    prv_resetTimer(std::max<std::int64_t>(settings.period, 1));
+    prv_resetTimer(period);
     YUL_LOG(5) << logName << ": Completed backup to file";
     return true;
   } catch (const yul::fatal_error&) {
     throw;
   } catch (const std::runtime_error& error) {
     YUL_LOG(2) << logName << ": Failed to perform backup: " << error.what();
-    data::succeeds(logName, ": Error disabling backup: ", [&] {
+    const bool isOff = data::succeeds(logName, ": Error disabling backup: ", [&] {
       prv_record({.path = "", .error = errorFor(errnoOf(error))});
     });
+    if (!isOff) prv_resetTimer(period);
     return false;
   }
 }

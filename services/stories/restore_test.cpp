@@ -131,5 +131,20 @@ TEST_F(Story, BackupsFollowEachOtherAlsoAfterARestart) {
   }
 }
 
+TEST_F(Story, ABackupIsTriedAgainWhenNotEvenItsFailureCouldBeStored) {
+  ann.setUp();
+  ann.sql(
+      "update DataBackup set Path = 'b.bak', Period = 1;"
+      "create trigger NoRoom before update on DataBackup when new.Path = ''"
+      " begin select raise(abort, 'no room'); end");
+  const auto folder = ann.home() / "backup";
+  ann.start();
+  ann.awaitLog("Completed backup to file");
+  std::filesystem::remove_all(folder);
+  ann.awaitLog("Error disabling backup");
+  std::filesystem::create_directory(folder);
+  eventually("a backup", [&] { return std::filesystem::exists(folder / "b.bak"); });
+}
+
 }  // namespace
 }  // namespace testing_support
