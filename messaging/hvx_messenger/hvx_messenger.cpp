@@ -71,6 +71,7 @@ yul::hvx::DeliveryResult::type HvxMessenger::receiveRelayMessage(
       YUL_LOG(7) << *this << ": Received from " << packet.from << ":\n" << *content.info;
     }
     if (prv_postpone(packet, content)) return Result::Delivered;
+    const hvx::YulImSender::Answering answering(core_.sender, packet.from.address);
     const EnvelopeIn envelope{
         .timestamp = packet.timestamp ? packet.timestamp : static_cast<std::uint32_t>(data::now()),
         .packetInfo = content.info.get(),

@@ -2,6 +2,7 @@
 #include "protocol/account/platform_control.h"
 #include "protocol/chats/channel_messages.h"
 #include "protocol/chats/chat_messages.h"
+#include "protocol/chats/file_transfer.h"
 #include "protocol/contacts/app_box.h"
 #include "protocol/contacts/notifications.h"
 #include "protocol/groups/shared_group.h"
@@ -84,6 +85,26 @@ TEST_F(Senders, AStrangerIsNoContact) {
 
   messaging()->send(ann.pin, ServiceRequest(ServiceRequest::RequestCode::PasswordRequest, {}), bob);
   EXPECT_THAT(awaitSent(Message::RegistrationInfo).destinations, ElementsAre(bob.pin));
+}
+
+TEST_F(Senders, StrangersDontHoldUpWhatTheUserWrites) {
+  const auto begin = std::chrono::steady_clock::now();
+  const ServiceRequest question(ServiceRequest::RequestCode::PresenceRequest, {});
+  const FileTransferBlob offer("a/b", 1, 1, 0, FileTransferBlob::Type::Request, {}, {}, {}, {}, {},
+                               {}, {}, {}, {});
+  for (int i = 0; i < 100; ++i) {
+    messaging()->send(ann.pin, question, cat);
+    messaging()->send(ann.pin, offer, dan);
+  }
+  server.awaitSettled(ann.pin);
+  ann.say(R"({"textMessage":{"to":["$"],"text":"hello"}})", startChat(ann, bob));
+  awaitSent(Message::TextMessage);
+  const auto answers = std::ranges::count_if(server.packets(), [&](const auto& packet) {
+    return packet.destinations == Lines{cat.pin} || packet.destinations == Lines{dan.pin};
+  });
+  const auto minutes = (std::chrono::steady_clock::now() - begin) / std::chrono::minutes(1);
+  EXPECT_GE(answers, 60);
+  EXPECT_LE(answers, 60 * (minutes + 1));
 }
 
 TEST_F(Senders, OnlyAnOldClientEndsAContactWithoutProof) {

@@ -95,7 +95,11 @@ RateLimiter::SendResult::type RateLimiter::prv_enqueue(const MessageOut& message
       QueuedMessage{std::string(message.data), message, std::move(onDequeue)});
   entry->message.data = entry->payload;
   queuedBytes_ += static_cast<std::uint32_t>(message.data.size());
-  queue_.push_back(std::move(entry));
+  auto place = queue_.end();
+  if (!message.canWait) {
+    while (place != queue_.begin() && (*std::prev(place))->message.canWait) --place;
+  }
+  queue_.insert(place, std::move(entry));
   return SendResult::Queued;
 }
 

@@ -90,6 +90,23 @@ TEST_F(RateLimiterTest, KeepsMessagesBackUntilOthersAreReportedOn) {
   EXPECT_EQ(text(*limiter), "yul::hvx::RateLimiter[KGXK out=1/2 queued=0]");
 }
 
+TEST_F(RateLimiterTest, ReceiptsWaitBehindAllElse) {
+  const auto limiter = make({.maxWindowSize = 1});
+  const auto send = [&](std::uint32_t id, bool canWait) {
+    auto one = message(id);
+    one.canWait = canWait;
+    limiter->send(one);
+  };
+  for (const std::uint32_t receipt : {1, 2, 3}) send(receipt, true);
+  send(4, false);
+  send(5, true);
+  send(6, false);
+  for (int i = 0; i < 5; ++i) {
+    limiter->onDeliveryInfo({.id = sent.back(), .status = DeliveryInfo::Status::Acked});
+  }
+  EXPECT_THAT(sent, ElementsAre(1, 4, 6, 2, 3, 5));
+}
+
 TEST_F(RateLimiterTest, TakesSlotsBackAfterSomeTimeAndSlowsDown) {
   const auto limiter = make({.maxWindowSize = 3, .windowTimeout = 5ms});
   for (std::uint32_t id = 1; id <= 6; ++id) limiter->send(message(id));

@@ -17,7 +17,9 @@
 #include "security/shared_values.h"
 #include "store/id_generator.h"
 #include "store/master_db.h"
+#include "store/people/user.h"
 #include "store/profile/profile.h"
+#include "store/record.h"
 
 namespace kmx::hvx {
 
@@ -116,16 +118,17 @@ YulImSender::Outcome YulImSender::send(const MessageTle& message, const Addresse
     YUL_LOG(4) << name << ": Destination address count[" << to.size()
                << "] is different than unique destination PIN count[" << pins.size() << ']';
   }
-  const MessageOut out{.id = id,
-                       .data = packet,
-                       .to = core_.profile.relayServiceAddress(),
-                       .qualifiers = {pins.begin(), pins.end()},
-                       .serverKey = options_.peerKey,
-                       .kind = {.code = kindOf(message) | (options.kindFlag ? flaggedKind : 0),
-                                .detail = options.detail},
-                       .mode = options.reliable ? reportsOn(message.type(), options.detail)
-                                                : DeliveryInfoMode::None};
-  return {prv_pass(out, message.type(), options.onDequeue, options.reliable, false), id};
+  const MessageOut out{
+      .id = id,
+      .data = packet,
+      .to = core_.profile.relayServiceAddress(),
+      .qualifiers = {pins.begin(), pins.end()},
+      .serverKey = options_.peerKey,
+      .kind = {.code = kindOf(message) | (options.kindFlag ? flaggedKind : 0),
+               .detail = options.detail},
+      .mode = options.reliable ? reportsOn(message.type(), options.detail) : DeliveryInfoMode::None,
+      .canWait = message.type() == Type::ReadReceipt || message.type() == Type::ReadReceipt2};
+  return {prv_pass(out, message.type(), options.onDequeue, options.reliable, options.isOfUser), id};
 }
 
 YulImSender::Outcome YulImSender::prv_sendProtected(const MessageTle& message, const Addresses& to,
@@ -220,6 +223,15 @@ YulImSender::Outcome YulImSender::sendProxied(const std::vector<std::string>& pi
   return {prv_pass(out, type, {}, true, false), id};
 }
 
+bool YulImSender::prv_mayAnswer() const {
+  if (!yul::pin::isValid(asker_)) return true;  // nobody, or a server
+  bool isContact = false;
+  data::succeeds([&] {
+    isContact = data::User::find(core_.db, {.pin = yul::pin::Pin(std::string(asker_))}).isContact();
+  });
+  return isContact || answers_.take("");
+}
+
 YulImSender::Result::type YulImSender::prv_pass(const MessageOut& message, int type,
                                                 yul::hvx::RateLimiter::DequeueFunction onDequeue,
                                                 bool mayQueue, bool force) const {
@@ -236,6 +248,11 @@ YulImSender::Result::type YulImSender::prv_pass(const MessageOut& message, int t
     }
     YUL_LOG(5) << name << ": Admin blocked but allowing " << typeName
                << " to be sent as it is a mechanism to be unblocked in the future";
+  }
+  if (!force && !prv_mayAnswer()) {
+    YUL_LOG(4) << name << ": Strangers have had their answers for now; dropping outbound "
+               << typeName << " as " << message;
+    return Result::QueueFull;
   }
   using Passed = yul::hvx::RateLimiter::SendResult;
   const auto result = core_.transport.sendYulIm(message, std::move(onDequeue), mayQueue);

@@ -5,11 +5,13 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "ports/relay/rate_limiter.h"
 #include "protocol/enumerations.h"
 #include "protocol/packet.h"
+#include "runtime/quota.h"
 
 namespace yul::crypto {
 class KpCrypto;
@@ -44,6 +46,7 @@ struct SendOptions {
   bool reliable = true;  // else there are no reports, and the message never waits
   bool withPacketHeader = false;
   bool kindFlag = false;  // marks messages of private chats
+  bool isOfUser = false;  // his own words or file, which go whoever has set them off
   std::optional<yul::yul_im::MessagePriority::type> priority = {};
 };
 
@@ -84,6 +87,22 @@ class YulImSender {
   using SendOptions = hvx::SendOptions;
   using Addresses = std::vector<yul::yul_im::RecipientAddress>;
 
+  // While it lives, what is sent answers a packet from there. All who are no contacts get 60
+  // messages a minute between them, so that they can't fill the queue; more is refused, as when it
+  // is full.
+  class Answering {
+   public:
+    Answering(YulImSender& sender, std::string_view address)
+        : sender_(sender), outer_(std::exchange(sender.asker_, address)) {}
+    ~Answering() { sender_.asker_ = outer_; }
+    Answering(const Answering&) = delete;
+    Answering& operator=(const Answering&) = delete;
+
+   private:
+    YulImSender& sender_;
+    const std::string_view outer_;
+  };
+
   YulImSender(Neighbours neighbours, Options options);
   YulImSender(const YulImSender&) = delete;
   YulImSender& operator=(const YulImSender&) = delete;
@@ -111,6 +130,7 @@ class YulImSender {
   Outcome prv_sendToService(const yul::yul_im::MessageTle& message, const yul::hvx::Endpoint& to,
                             bool force, yul::hvx::RateLimiter::DequeueFunction onDequeue,
                             bool mayQueue) const;
+  bool prv_mayAnswer() const;
   Result::type prv_pass(const yul::hvx::MessageOut& message, int type,
                         yul::hvx::RateLimiter::DequeueFunction onDequeue, bool mayQueue,
                         bool force) const;
@@ -118,6 +138,8 @@ class YulImSender {
   const Neighbours core_;
   const Options options_;
   const yul::yul_im::Serializer serializer_;
+  std::string_view asker_;  // whose packet is being answered, if any
+  mutable yul::Quota answers_{60, std::chrono::minutes(1)};  // to strangers
 };
 
 std::ostream& operator<<(std::ostream& out, YulImSender::Result::type result);

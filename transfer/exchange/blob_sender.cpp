@@ -79,7 +79,8 @@ std::uint32_t BlobSender::sendChunk(const File& file, const Blob& chunk) {
 
 std::uint32_t BlobSender::prv_sendBlobProtected(const Blob& blob, const data::Pin& to,
                                                 bool isProtected, std::int64_t conversationId) {
-  hvx::SendOptions options{.detail = std::uint32_t(blob.type)};
+  hvx::SendOptions options{.detail = std::uint32_t(blob.type),
+                           .isOfUser = blob.type == Blob::Type::Chunk};
   if (isProtected) {
     options.protection = prv_protectionFor(to, conversationId);
     if (!options.protection && blob.type == Blob::Type::Chunk) return 0;  // never in the clear

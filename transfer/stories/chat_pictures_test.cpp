@@ -1,5 +1,6 @@
 #include "testing/pictures.h"
 
+#include "testing/account_story.h"
 #include "testing/transfer_story.h"
 
 namespace testing_support {
@@ -186,6 +187,26 @@ TEST_F(Pictures, OldClientsGetWhatTheyCanTake) {
   EXPECT_TRUE(bytesOf(offer["smallestPicturePath"]) == own);
   ask(bob, "pictureAcceptSend", offer["id"]);
   EXPECT_TRUE(largeOf(offer["id"]) == bytesOf(photo));
+}
+
+TEST_F(TransferStory, APhotoGoesToAllMembersOfALargeConference) {
+  const auto members = crowd(60);
+  ann.setUp(members);
+  ann.start();
+  std::string invitees;
+  for (const auto& member : members) {
+    invitees += fill(R"($ {"pin":"$"})", Raw{invitees.empty() ? "" : ","}, member.pin);
+  }
+  chat = "kmxpim://conversation/all";
+  ann.say(R"({"startConference":{"conversationUri":"$","invitees":[$]}})", chat, Raw{invitees});
+  Pixels rough = samplePixels(640, 480);
+  const auto grain = noise(rough.rgba.size());
+  for (std::size_t i = 0; i < grain.size(); ++i) rough.rgba[i] ^= grain[i] & 31;
+  const auto sent = sendPicture(fileWith("photo.jpg", makeJpeg(rough)));
+  const std::string copy =
+      ann.element("picture", fill(R"({"id":"$"})", sent))["smallestPicturePath"];
+  const auto chunks = (bytesOf(copy).size() + chunk - 1) / chunk;
+  awaitBlob(ann, Blob::Type::Chunk, chunks * members.size());
 }
 
 }  // namespace

@@ -97,6 +97,27 @@ TEST_F(Writing, WithoutANetworkQueuesInOrderAcrossAStopAndAKill) {
   EXPECT_EQ(contents(bob), texts);
 }
 
+TEST_F(Writing, GoesBeforeTheReceiptsOfWhatWasRead) {
+  bob.options.settings.core = {{"hvx.YUL_IM.maxWindowSize", "1"},
+                               {"hvx.YUL_IM.windowTimeout", "60000"}};
+  startAsContacts({ann, bob});
+  const auto chat = talk(ann, bob);
+  treat(Type::ReadReceipt, {server::Fate::Hold});
+  for (const char* text : {"1", "2", "3"}) {
+    write(ann, chat.own, text);
+    read(bob, gets(bob, text));
+  }
+  write(bob, chat.other, "yes");
+  server.behave();
+  awaitSent(bob, Type::ReadReceipt, 3);
+  const auto packets = server.packets();
+  const auto isReceipt = [](const auto& packet) { return carries(packet, Type::ReadReceipt); };
+  const auto text = std::ranges::find_if(packets, [&](const auto& packet) {
+    return packet.from == bob.pin && carries(packet, Type::TextMessage);
+  });
+  EXPECT_EQ(std::count_if(text, packets.end(), isReceipt), 2);
+}
+
 TEST_F(Writing, AFailedTextGoesAgainWithItsQuote) {
   startAsContacts({ann, bob});
   const auto chat = talk(ann, bob);
