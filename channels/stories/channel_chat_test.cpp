@@ -62,6 +62,14 @@ TEST_F(ChannelChat, AReaderChatsWithTheOwnerAndLeaves) {
   EXPECT_THAT(bob.sql("select 1 from Users where ChannelOwnerPin is not null"), IsEmpty());
 }
 
+TEST_F(ChannelChat, WhomTheOwnerHasBlockedDoesntReachHim) {
+  beginChatting();
+  ann.say(R"({"contactRemove":{"uri":"$","ignore":true}})", userOf(ann, bob));
+  ann.seesIn("userBlockedItem", R"({"type":"IncomingMessage"})");
+  bob.seesIn("message", R"({"id":"$","status":"Failed"})", write(bob, chat, "abuse"));
+  EXPECT_THAT(contents(ann), ElementsAre("hello"));
+}
+
 TEST_F(ChannelChat, AfterTheOwnerHasLeftHisAddressIsAskedForAgain) {
   stop(ann, beginChatting());
   bob.awaitLog("allows starting chat and local user is a subscriber");

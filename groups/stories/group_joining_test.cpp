@@ -182,6 +182,16 @@ TEST_P(Joins, NotWhenTheInvitationIsDeclinedOrTakenBack) {
                      fill(R"({"invitationId":$})", invitation["invitationId"].number()));
 }
 
+TEST_P(Joins, NotWhenTheInviterIsBlocked) {
+  const Group team = begin({ann, bob});
+  bob.say(R"({"addUserBlockedItem":{"pin":"$","types":["All"]}})", ann.pin);
+  bob.seesIn("userBlockedItem", R"({"type":"All"})");
+  ann.groups.say(R"({"groupMemberInvite":{"groupUri":"$","invitee":"kmxpim://user/pin/$"}})",
+                 uriOf(ann, team), bob.pin);
+  bob.awaitLog("Group invitation from blocked user");
+  EXPECT_THAT(bob.groups.list("groupInvitation"), IsEmpty());
+}
+
 TEST_P(Joins, NotWhenTheGroupIsFull) {
   ann.options.settings.groups["core.maxMembersPerGroup"] = "2";
   const Group team = begin({ann, bob, cat});

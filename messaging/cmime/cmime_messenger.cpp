@@ -7,6 +7,7 @@
 #include "ports/relay/transport.h"
 #include "runtime/log/log.h"
 #include "store/id_generator.h"
+#include "store/people/blocking.h"
 #include "store/profile/profile.h"
 
 namespace kmx::core {
@@ -23,20 +24,19 @@ CmimeMessenger::CmimeMessenger(Neighbours neighbours) : core_(std::move(neighbou
 
 DeliveryResult::type CmimeMessenger::receive(const MessageIn& message) try {
   std::string text, binary;
-  if (!cmime::readMessage(message.data, text, binary)) {
-    YUL_LOG(6) << name << ": Processed CMIME in " << message << " as a KGX message, proxying";
-    core_.groups.handleInboundCmime(message);
-    return DeliveryResult::Delivered;
-  }
+  const bool isForGroups = !cmime::readMessage(message.data, text, binary);
   const Pin from(message.from.address);
-  if (!binary.empty()) {
+  if (isForGroups) {
+    YUL_LOG(6) << name << ": Processed CMIME in " << message << " as a KGX message, proxying";
+    prv_passToGroups(message, from);
+  } else if (!binary.empty()) {
     prv_receiveInvitation(message, from, text, binary);
   } else if (text == invitation::incorrectAnswerText) {
     core_.invitations.onCmimeInvitation({from, text}, message);
   } else {
     YUL_LOG(6) << name << ": Can't process CMIME in " << message
                << " as an Invite, proxying message";
-    core_.groups.handleInboundCmime(message);
+    prv_passToGroups(message, from);
   }
   return DeliveryResult::Delivered;
 } catch (const cmime::invalid_message& error) {
@@ -49,6 +49,14 @@ DeliveryResult::type CmimeMessenger::receive(const MessageIn& message) try {
 } catch (const yul::pin::invalid_pin& error) {
   YUL_LOG(4) << name << ": Can't process CMIME in " << message << ": " << error.what();
   return DeliveryResult::Delivered;
+}
+
+// They are invitations, whose groups have a name that the inviter has chosen.
+void CmimeMessenger::prv_passToGroups(const MessageIn& message, const Pin& from) {
+  if (data::UserBlockedItem::isRefused(core_.db, from)) {
+    throw hvx::not_delivered("Group invitation from blocked user");
+  }
+  core_.groups.handleInboundCmime(message);
 }
 
 void CmimeMessenger::prv_receiveInvitation(const MessageIn& message, const Pin& from,

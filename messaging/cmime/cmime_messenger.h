@@ -8,6 +8,9 @@
 #include "ports/relay/rate_limiter.h"
 #include "runtime/pin/pin.h"
 
+namespace kmx::db {
+class MasterDb;
+}
 namespace kmx::data {
 class IdGenerator;
 class Profile;
@@ -43,6 +46,7 @@ class CmimeMessenger {
   using SendResult = yul::hvx::RateLimiter::SendResult::type;
 
   struct Neighbours {
+    db::MasterDb& db;
     const data::Profile& profile;
     const data::IdGenerator& ids;
     marlow::Transport& transport;
@@ -64,6 +68,7 @@ class CmimeMessenger {
  private:
   void prv_receiveInvitation(const yul::hvx::MessageIn& message, const yul::pin::Pin& from,
                              const std::string& text, const std::string& binary);
+  void prv_passToGroups(const yul::hvx::MessageIn& message, const yul::pin::Pin& from);
   yul::hvx::MessageOut prv_messageTo(const yul::pin::Pin& to, std::string_view bytes) const;
   SendResult prv_send(const yul::hvx::MessageOut& message) const;
 

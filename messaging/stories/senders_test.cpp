@@ -107,6 +107,16 @@ TEST_F(Senders, StrangersDontHoldUpWhatTheUserWrites) {
   EXPECT_LE(answers, 60 * (minutes + 1));
 }
 
+TEST_F(Senders, WhoIsBlockedHearsNothingOfTheUser) {
+  const ServiceRequest question(ServiceRequest::RequestCode::PresenceRequest, {});
+  messaging()->send(ann.pin, question, cat);
+  EXPECT_THAT(awaitSent(Message::ChangeInfoBlob).destinations, ElementsAre(cat.pin));
+  ann.say(R"({"addUserBlockedItem":{"pin":"$","types":["All"]}})", cat.pin);
+  ann.settle();
+  for (const Phone* phone : {&cat, &bob}) messaging()->send(ann.pin, question, *phone);
+  EXPECT_THAT(awaitSent(Message::ChangeInfoBlob, 2).destinations, ElementsAre(bob.pin));
+}
+
 TEST_F(Senders, OnlyAnOldClientEndsAContactWithoutProof) {
   const auto sendBare = [&] {
     server.deliver(ann.pin, {.from = bob.pin, .contentType = "YUL_IM", .data = {0x10, 20, 0}});

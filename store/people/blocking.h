@@ -33,6 +33,8 @@ struct UserBlockedItem {
   // A stored All matches every type.
   static bool exists(MasterDb& db, const UserUri& user, Type::type type,
                      std::optional<std::int64_t> pcid = std::nullopt);
+  // Whether what this device sends is refused: its user is blocked, and no contact.
+  static bool isRefused(MasterDb& db, const Pin& sender);
 
   static bool loadAllOfType(MasterDb& db, Type::type type, std::vector<UserBlockedItem>& items);
   static bool loadAll(const ListRequest& request, std::vector<UserBlockedItem>& items);

@@ -16,6 +16,7 @@
 #include "protocol/contacts/notifications.h"
 #include "runtime/json/logged_json.h"
 #include "store/messages/texts/text_message.h"
+#include "store/people/blocking.h"
 #include "ui_service/users/user_manager.h"
 
 namespace kmx::channels {
@@ -198,6 +199,9 @@ void ChannelChats::receiveTextMessage(const core::EnvelopeIn& envelope,
   }
   const auto& channelId = *message.externalChannelId;
   if (Channel::isOwner(core_.db, channelId)) {
+    if (kmx::data::UserBlockedItem::isRefused(core_.db, from)) {
+      throw hvx::not_delivered("Message from blocked user");
+    }
     core::GetUserOptions options(&envelope);
     options.displayName = message.displayName;
     core::ScopedUser reader(core_.users,

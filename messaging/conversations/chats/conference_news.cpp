@@ -13,6 +13,7 @@
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
 #include "store/messages/conversations/conf_invite_request.h"
+#include "store/people/blocking.h"
 #include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
@@ -24,8 +25,8 @@ namespace {
 
 constexpr auto active = Participant::State::Active;
 
-// To which the same stranger has invited, and which the user hasn't opened since the last news.
-constexpr std::int64_t maxUnseenConferences = 20;
+// To which the same user has invited, and which the local one hasn't opened since the last news.
+constexpr std::int64_t maxUnseenOfContact = 100, maxUnseenOfStranger = 20;
 
 constexpr std::size_t maxRemembered = 100;
 
@@ -85,6 +86,10 @@ class Handling : public yul::Concern<ConversationManager> {
   Conversation::ParticipantRef enter(data::User& invitor, data::User* owner, bool bringsKey) {
     Conversation::ParticipantRef entry;
     conversation = ifFound([&] { return Conversation::loadByExternalId(core_.db, convId_); });
+    if (!(conversation && conversation->has(Conversation::Conference)) &&
+        data::UserBlockedItem::isRefused(core_.db, from_)) {
+      throw hvx::not_delivered("Conference of a blocked user");
+    }
     if (conversation && prv_hasIdOfAnother(invitor)) {
       conversation->changeExternalId();
       owner_.publisher->publishConversation(ListMessage::listChange, *conversation);
@@ -96,8 +101,8 @@ class Handling : public yul::Concern<ConversationManager> {
       conversation->makeConference();
       entry = conversation->addParticipant(invitor, active);
     } else {
-      if (!invitor.isContact() &&
-          Conversation::countUnseen(core_.db, invitor) >= maxUnseenConferences) {
+      if (Conversation::countUnseen(core_.db, invitor) >=
+          (invitor.isContact() ? maxUnseenOfContact : maxUnseenOfStranger)) {
         throw hvx::not_delivered("The user hasn't seen earlier conferences");
       }
       conversation = Conversation::createConference(core_.db, convId_, invitor, owner, entry);

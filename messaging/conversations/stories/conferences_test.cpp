@@ -156,21 +156,47 @@ TEST_F(Conferring, WhomAnInvitationDoesntReachIsShownAsGone) {
   gets(bob, "here you are");
 }
 
-TEST_F(Conferring, AStrangerMayInviteAgainOnceTheUserHasLooked) {
-  startAsContacts({ann});
+TEST_F(Conferring, WhoIsBlockedSpeaksOnlyInThoseOfOthers) {
+  startAsContacts({bob, cat});
+  ann.setUp({bob});
+  ann.start();
+  cat.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", atAnn,
+          ann.pin);
+  joins(ann);
+  ann.say(R"({"addUserBlockedItem":{"pin":"$","types":["All"]}})", cat.pin);
+  ann.seesIn("userBlockedItem", R"({"type":"All"})");
+  reaches(cat, write(cat, atAnn, "abuse"), "Failed");
+  cat.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", atAnn + "2",
+          ann.pin);
+  ann.awaitLog("Conference of a blocked user");
+
+  bob.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"},{"pin":"$"}]}})",
+          atAnn, ann.pin, cat.pin);
+  joins(ann);
+  write(cat, joins(cat), "hello all");
+  gets(ann, "hello all");
+  EXPECT_EQ(ann.list("conversation").size(), 2u);
+}
+
+TEST_F(Conferring, NobodyInvitesWithoutEndToWhoDoesntLook) {
+  ann.setUp({bob});
+  ann.start();
   int count = 0;
-  const auto invitesMore = [&](int times) {
+  const auto invitesMore = [&](const Phone& by, int times) {
     while (times--) {
-      inject(ann,
-             ConfInvite("K" + std::to_string(++count), "", {}, {}, {}, {}, {}, {}, {}, nullptr),
-             dan);
+      server.use<server::Messaging>()->send(
+          ann.pin,
+          ConfInvite("K" + std::to_string(++count), "", {}, {}, {}, {}, {}, {}, {}, nullptr), by);
     }
+    ann.awaitLog("Received YUL_IM ConfInvite", count);
     return ann.list("conversation").size();
   };
-  EXPECT_EQ(invitesMore(21), 20u);
+  EXPECT_EQ(invitesMore(dan, 21), 20u);
   ann.say(R"({"messageStatus":{"conversationUri":"$","id":"1","status":"Read"}})",
           ann.list("conversation").at(0)["conversationUri"]);
-  EXPECT_EQ(invitesMore(2), 21u);
+  ann.settle();
+  EXPECT_EQ(invitesMore(dan, 2), 21u);
+  EXPECT_EQ(invitesMore(bob, 101), 121u);
 }
 
 TEST_F(Conferring, WhoHasLeftIsNotBroughtBackByWhoDidntKnow) {

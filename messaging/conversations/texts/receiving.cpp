@@ -83,6 +83,7 @@ class Arrival : public yul::Concern<ConversationManager> {
   bool prv_leaveUnknownConference(const char* kind);
   bool prv_findSender();
   bool prv_mayWrite();
+  bool prv_isInConferenceOfOthers() const;
   void prv_unblockContact();
 
   bool prv_store();
@@ -216,7 +217,7 @@ bool Arrival::prv_mayWrite() try {
     return false;
   }
   using data::UserBlockedItem;
-  if (user.isNew || isConference_ ||
+  if (user.isNew || prv_isInConferenceOfOthers() ||
       !UserBlockedItem::exists(core_.db, user.uri(), UserBlockedItem::Type::IncomingMessage)) {
     return true;
   }
@@ -230,6 +231,13 @@ bool Arrival::prv_mayWrite() try {
 } catch (const db_error& e) {
   YUL_LOG(3) << owner_ << ": Failed to process " << logged_ << ": " << e.what();
   throw hvx::not_delivered(e.what());
+}
+
+// There everybody may speak.
+bool Arrival::prv_isInConferenceOfOthers() const {
+  if (!conversation_ || !conversation_->has(Conversation::Conference)) return false;
+  const auto entry = findParticipant(core_.db, *conversation_, **sender_);
+  return !entry || entry->id != conversation_->invitorId;
 }
 
 void Arrival::prv_unblockContact() try {

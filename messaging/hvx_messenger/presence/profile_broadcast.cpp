@@ -12,6 +12,7 @@
 #include "runtime/text/base64.h"
 #include "store/apps/app.h"
 #include "store/messages/news/recent_update.h"
+#include "store/people/blocking.h"
 #include "store/people/emittable_user.h"
 
 namespace kmx::core {
@@ -198,8 +199,8 @@ void ProfileBroadcast::sendProfileApps(const RecipientAddress& to, std::uint32_t
                            core_.profile->ecoId, false);
 }
 
-// Presence is told to whoever asks: a new contact may ask before this list has him, and one with a
-// new device before his PIN is known here.
+// Presence is told to whoever asks and isn't blocked: a new contact may ask before this list has
+// him, and one with a new device before his PIN is known here.
 void ProfileBroadcast::receiveServiceRequest(const EnvelopeIn& envelope,
                                              const ServiceRequest& message,
                                              const data::Pin& from) try {
@@ -213,7 +214,10 @@ void ProfileBroadcast::receiveServiceRequest(const EnvelopeIn& envelope,
   }
   if (code == Code::PresenceRequest) {
     // Whoever asks needs one answer, which is two packets.
-    if (envelope.messages <= maxMessagesWithQuestion) prv_sendPresence(from);
+    if (envelope.messages <= maxMessagesWithQuestion &&
+        !data::UserBlockedItem::isRefused(core_.db, from)) {
+      prv_sendPresence(from);
+    }
   } else if (code != Code::PasswordRequest) {
     YUL_LOG(3) << owner_ << ": Can't process ServiceRequest from " << from
                << "; requestCode=" << code << " not supported";
