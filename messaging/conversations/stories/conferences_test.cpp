@@ -35,6 +35,12 @@ struct Conferring : ChatStory {
     const Json note = phone.seesIn("message", R"({"type":"$"})", type);
     EXPECT_EQ(note["senderUri"], userOf(phone, about)) << phone.displayName << ": " << type;
   }
+  void leaveUnheard(Phone& phone, const std::string& chat) {
+    treat(Type::ConfLeave, {server::Fate::Lose});
+    stop(phone, chat);
+    awaitSent(phone, Type::ConfLeave);
+    server.behave();
+  }
   static Texts members(Phone& phone) {
     return phone.sql("select Pin from Participants natural join Users where State = 0 order by 1");
   }
@@ -293,15 +299,21 @@ TEST_F(Conferring, AStrangerSpeaksForNobodyElse) {
   EXPECT_EQ(members(ann), present);
 }
 
+TEST_F(Conferring, WhatItsLastMemberWritesIsNotForAPrivateChat) {
+  startAsContacts({ann, bob});
+  const auto chat = talk(ann, bob);
+  ann.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", atAnn,
+          bob.pin);
+  leaveUnheard(bob, joins(bob));
+  write(ann, atAnn, "anybody?");
+  notes(ann, "ConfUserLeft", bob);
+  EXPECT_EQ(contents(bob), Texts{"hello"});
+  EXPECT_EQ(externalIdOf(bob, chat.other), externalIdOf(ann, chat.own));
+}
+
 TEST_F(Conferring, WhoeverMissedALeaveIsToldAgain) {
   startAsContacts({ann, bob, cat});
   startConference();
-  const auto leaveUnheard = [&](Phone& phone, const std::string& chat) {
-    treat(Type::ConfLeave, {server::Fate::Lose});
-    stop(phone, chat);
-    awaitSent(phone, Type::ConfLeave);
-    server.behave();
-  };
   leaveUnheard(cat, atCat);
   write(bob, atBob, "anybody?");
   for (Phone* phone : {&ann, &bob}) notes(*phone, "ConfUserLeft", cat);

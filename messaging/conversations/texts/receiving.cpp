@@ -130,18 +130,21 @@ bool Arrival::prv_findConversation() {
     throw hvx::not_delivered("Invalid participants");
   }
   isConference_ = !members_.empty();
+  // In one that all others have left, it names nobody.
+  const bool isFromConference =
+      isConference_ || text_.conversationType == WireText::ConversationType::Conference;
   if (!text_.convId) {
-    if (!isConference_) return true;
+    if (!isFromConference) return true;
     YUL_LOG(4) << owner_ << ": Received a conference message without an id, ignoring";
     return false;
   }
   try {
     conversation_ = Conversation::loadByExternalId(core_.db, *text_.convId);
   } catch (const Conversation::blocked& e) {
-    if (!isConference_) throw hvx::not_delivered(e.what());
+    if (!isFromConference) throw hvx::not_delivered(e.what());
     return prv_leaveUnknownConference("blocked");
   } catch (const data::not_found&) {
-    if (!isConference_) return true;
+    if (!isFromConference) return true;
     if (!owner_.early->keep(envelope_, *text_.convId)) return prv_leaveUnknownConference("unknown");
     processed_.decide(false);
     return false;
