@@ -182,6 +182,10 @@ std::optional<ProtectedMessages::Cipher> ProtectedMessages::prv_cipherOf(
   };
   try {
     const auto conference = Conversation::loadByExternalId(core_.db, *message.keyId);
+    // The chat of two from which it has grown has the same id.
+    if (!conference.has(Conversation::Conference)) {
+      throw data::not_found(printed(conference, " is no conference here"));
+    }
     if (!conference.has(Conversation::Protected)) {
       throw not_delivered(
           printed("Received ProtectedMessage for ", conference, " that is not protected"));

@@ -373,22 +373,31 @@ TEST_F(ProtectedChat, GrowsIntoAConferenceWithANewKey) {
 
 TEST_F(ProtectedChat, WhatComesBeforeTheKeyOfItsConferenceWaitsForIt) {
   startProtected(*this, {ann, bob, cat}, automaticClient);
-  const auto chat = startChat(ann, bob);
-  startChat(cat, bob);
+  const auto chat = startChat(ann, bob), other = startChat(cat, bob);
   for (Phone* phone : {&ann, &cat}) exchangeEnds(*phone, offerKeys(*phone, bob, ""), "Success");
-  server.intercept([&](const server::Packet& packet) -> std::optional<server::Verdict> {
-    const bool isInvitation = packet.from == ann.pin && packet.destinations == Texts{cat.pin} &&
-                              carries(packet, Type::ProtectedMessage);
-    return isInvitation ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
-  });
-  ann.say(R"({"inviteToConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", chat,
-          cat.pin);
-  const auto bobs = chatOf(bob.seesIn("message", R"({"type":"ConfUserJoined"})"));
-  write(bob, bobs, "a swordfish");
-  cat.awaitLog("waits for the invitation");
-  server.behave();
-  gets(cat, "a swordfish");
-  EXPECT_EQ(bob.sql("select * from TextMessages where ConfUserLeftReason >= 0"), Texts{});
+  // What a member writes to one whose invitation is late.
+  const auto outruns = [&](const char* text, Phone& inviter, const std::string& grown,
+                           const Phone& newcomer, Phone& late, Phone& member) {
+    server.intercept([&](const server::Packet& packet) -> std::optional<server::Verdict> {
+      const bool isInvitation = packet.from == inviter.pin &&
+                                packet.destinations == Texts{late.pin} &&
+                                carries(packet, Type::ProtectedMessage);
+      return isInvitation ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
+    });
+    inviter.say(R"({"inviteToConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", grown,
+                newcomer.pin);
+    const auto joined = member.seesIn("message", R"({"type":"$"})",
+                                      &member == &newcomer ? "ConfWeJoined" : "ConfUserJoined");
+    write(member, chatOf(joined), text);
+    late.awaitLog("waits for the invitation");
+    server.behave();
+    gets(late, text);
+    EXPECT_EQ(member.sql("select * from TextMessages where ConfUserLeftReason >= 0"), Texts{});
+  };
+  outruns("a swordfish", ann, chat, cat, cat, bob);
+  // Here the late one knows its id as that of his chat of two.
+  write(cat, other, "just us"), gets(bob, "just us");
+  outruns("a mackerel", cat, other, ann, bob, ann);
 }
 
 TEST_F(ProtectedChat, AnExpiredTextLeavesOnlyItsPlace) {
