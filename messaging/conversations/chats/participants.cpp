@@ -14,6 +14,10 @@ using namespace chat;
 
 namespace {
 
+// The names in a list of members. With all else it has to fit into a message of 64 KiB; where some
+// don't, the others know them or hear them from themselves.
+constexpr std::size_t maxNames = 20 * 1024;
+
 bool isListed(const Participant& participant) {
   return participant.state == Participant::State::Active && participant.user.pin;
 }
@@ -104,7 +108,7 @@ void Participants::appendParticipantList(const std::vector<Participant>& partici
   for (const auto& participant : participants) {
     if (!isListed(participant)) continue;
     const auto& user = participant.user;
-    list += user.pin->text() + ':' + user.displayName + ',';
+    list += user.pin->text() + ':' + (list.size() < maxNames ? user.displayName : "") + ',';
     if (addresses) addresses->push_back(user.address());
   }
 }
@@ -113,6 +117,8 @@ void Participants::buildProtectedParticipants(const Conversation& conference,
                                               const std::vector<Participant>& participants,
                                               ProtectedList& list) {
   auto& keys = core_.db.keyStore();
+  std::size_t names = 0;
+  for (const auto& entry : list) names += entry->displayName.size();
   for (const auto& participant : participants) {
     if (!isListed(participant)) continue;
     const auto& user = participant.user;
@@ -120,7 +126,9 @@ void Participants::buildProtectedParticipants(const Conversation& conference,
       std::string key;
       keys.load(conference.signingKeyName(user), key);
       list.push_back(std::make_unique<yul::yul_im::ProtectedParticipant>(
-          user.pin->text(), user.displayName, std::move(key), user.capabilities));
+          user.pin->text(), names < maxNames ? user.displayName : "", std::move(key),
+          user.capabilities));
+      names += list.back()->displayName.size();
     } catch (const yul::crypto::crypto_error& e) {
       if (e.code() != keys.keyNotFoundCode()) throw;
       YUL_LOG(5) << owner_ << ": Could not add " << user

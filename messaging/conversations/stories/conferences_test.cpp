@@ -149,6 +149,22 @@ TEST_F(Conferring, WhomATextNamesComesInOnlyAsAnotherAndWhileThereIsRoom) {
   EXPECT_EQ(members(ann).size(), 4u);
 }
 
+TEST_F(Conferring, ManyLongNamesSilenceNobody) {
+  startAsContacts({ann, bob, cat});
+  startConference();
+  std::string smileys, many;
+  for (int i = 0; i < 64; ++i) smileys += "\xF0\x9F\x98\x80";
+  for (int i = 0; i < 247; ++i) many += std::to_string(30000000 + i) + ':' + smileys + ',';
+  const auto half = many.find(',', many.size() / 2) + 1;
+  for (const auto& list : {many.substr(0, half), many.substr(half)}) {
+    inject(ann, ConfInvite(externalIdOf(ann, atAnn), list, {}, {}, {}, {}, {}, {}, {}, nullptr),
+           bob);
+  }
+  EXPECT_EQ(members(ann).size(), 250u);
+  write(ann, atAnn, "still here");
+  for (Phone* phone : {&bob, &cat}) gets(*phone, "still here");
+}
+
 TEST_F(Conferring, WhomAnInvitationDoesntReachIsShownAsGone) {
   startAsContacts({ann, bob});
   treat(Type::ConfInvite, {server::Fate::Refuse, 1});
