@@ -184,7 +184,7 @@ void Conferences::prv_introduceToInvitees(Conversation& conversation, const data
 void Conferences::sendConfLeave(const std::string& externalId, const data::Pin& sender,
                                 const ParticipantMap& others,
                                 yul::yul_im::ConfLeaveReason::type reason) {
-  if (reason == yul::yul_im::ConfLeaveReason::UnknownConference) rememberDenied(externalId);
+  rememberDenied(externalId);
   std::vector to{RecipientAddress(sender.text())};
   for (const auto& [pin, member] : others) {
     if (sender != pin && core_.profile.pin() != pin) to.emplace_back(pin);

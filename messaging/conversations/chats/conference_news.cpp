@@ -304,10 +304,7 @@ void Conferences::receiveConfJoin(const EnvelopeIn& envelope, const ConfJoin& jo
     transaction.commit();
     handling.keepAndPublish();
     prv_answerDenied(*handling.conversation);
-    // In others the next text names all.
-    if (isNews && handling.conversation->has(Conversation::Protected)) {
-      prv_introduceToInvitees(*handling.conversation, *joiner);
-    }
+    if (isNews) prv_introduceToInvitees(*handling.conversation, *joiner);
     owner_.early->take(join.convId);
   } catch (const yul::pin::invalid_pin& e) {
     YUL_LOG(4) << owner_ << ": Invalid pin=" << join.pin << " in " << handling << ": " << e.what()

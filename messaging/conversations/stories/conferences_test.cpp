@@ -114,7 +114,7 @@ TEST_F(Conferring, WhenTheOwnerHasLeftEverybodyInvites) {
   EXPECT_EQ(members(dan), (Texts{bob.pin, cat.pin, dan.pin}));
 }
 
-TEST_F(Conferring, WhoIsInvitedAtTheSameMomentHearsOfTheOtherByTheFirstText) {
+TEST_F(Conferring, WhoIsInvitedAtTheSameMomentHearsOfTheOther) {
   startAsContacts({ann, bob, cat, dan});
   const auto chat = talk(ann, bob);
   treat(Type::ConfJoin, {server::Fate::Hold});
@@ -123,13 +123,10 @@ TEST_F(Conferring, WhoIsInvitedAtTheSameMomentHearsOfTheOtherByTheFirstText) {
   atCat = joins(cat);
   const auto atDan = joins(dan);
   server.behave();
-  for (const Phone* phone : {&cat, &dan}) notes(ann, "ConfUserJoined", *phone);
-  write(ann, chat.own, "all here?");
   notes(cat, "ConfUserJoined", dan);
   notes(dan, "ConfUserJoined", cat);
-  gets(cat, "all here?");
-  reaches(cat, write(cat, atCat, "I am"), "Delivered");
-  EXPECT_EQ(chatOf(gets(dan, "I am")), atDan);
+  reaches(cat, write(cat, atCat, "hello"), "Delivered");
+  EXPECT_EQ(chatOf(gets(dan, "hello")), atDan);
 }
 
 TEST_F(Conferring, WhomATextNamesComesInOnlyAsAnotherAndWhileThereIsRoom) {
@@ -232,6 +229,22 @@ TEST_F(Conferring, WhoHasLeftIsNotBroughtBackByWhoDidntKnow) {
   server.behave();
   notes(dan, "ConfUserLeft", bob);
   EXPECT_THAT(bob.list("conversation"), testing::IsEmpty());
+}
+
+TEST_F(Conferring, WhoComesBackAtOnceIsAMemberForAll) {
+  startAsContacts({ann, bob, cat, dan});
+  startConference();
+  treat(Type::ConfJoin, {server::Fate::Hold});
+  invite(ann, atAnn, dan);
+  joins(dan);
+  stop(bob, atBob);
+  notes(ann, "ConfUserLeft", bob);
+  treat(Type::ConfInvite, {server::Fate::Hold});
+  invite(ann, atAnn, bob);
+  awaitSent(ann, Type::ConfInvite, 3);
+  server.behave();  // he hears of Dan before he is back
+  notes(dan, "ConfUserLeft", bob);
+  notes(dan, "ConfUserJoined", bob);
 }
 
 TEST_F(Conferring, WhatComesBeforeAnInvitationWaitsForIt) {
