@@ -102,11 +102,11 @@ void LargePictures::receiveLargePictureRequest(const Received& request,
   YUL_LOG(5) << theRequest << " determined to be a request for " << uri;
   try {
     auto picture = PictureTransfer::loadByLargeUri(core_.db, largeUri);
-    // Who asks again has lost the first one.
+    // Who asks has the small one, though he may not have said so, or has lost the first large one.
     if (auto* earlier = owner_.exchange->outgoing(RecordIdentifier{.pictureRecordId = picture.id});
-        earlier && earlier->isLarge && earlier->peer == request.from &&
-        earlier->fileId != request.key().fileId) {
-      owner_.exchange->abort(*earlier, AbortReason::RemoteCancel);
+        earlier && earlier->peer == request.from && earlier->fileId != request.key().fileId) {
+      earlier->isLarge ? owner_.exchange->abort(*earlier, AbortReason::RemoteCancel)
+                       : owner_.exchange->finish(*earlier);
       picture = PictureTransfer::loadByLargeUri(core_.db, largeUri);
     }
     auto conversation = Conversation::loadById(core_.db, picture.small.conversationId);

@@ -118,16 +118,15 @@ void TransferExchange::prv_startTimeout(File& file, std::chrono::milliseconds de
   file.startStateTimeout(core_.loop, delay, [this, &file] {
     YUL_LOG(4) << file << ": Timed out";
     yul::guarded(owner_, [&] {
-      if (!prv_isOnItsWay(file)) return abort(file, AbortReason::Timeout, ErrorCode::Expired);
-      owner_.records->applyUpdate(file, {.state = RecordState::Done});
-      prv_remove(file);
+      if (!prv_finishIfOnItsWay(file)) abort(file, AbortReason::Timeout, ErrorCode::Expired);
     });
   });
 }
 
-bool TransferExchange::prv_isOnItsWay(const OutgoingFile& file) const {
-  return file.state() == OutgoingFile::State::Sent &&
-         FileTransfer::isOnItsWay(core_.db, file.recordId);
+bool TransferExchange::prv_finishIfOnItsWay(OutgoingFile& file) {
+  const bool isOnItsWay = FileTransfer::isOnItsWay(core_.db, file.recordId);
+  if (isOnItsWay) finish(file);
+  return isOnItsWay;
 }
 
 IncomingFile* TransferExchange::registerIncoming(std::unique_ptr<IncomingFile> file) {
@@ -291,8 +290,12 @@ void TransferExchange::receiveDatagramReceived(const Received& received) {
                << " in wrong state";
     return;
   }
-  owner_.records->applyUpdate(*file, {.state = RecordState::Done});
-  prv_remove(*file);
+  finish(*file);
+}
+
+void TransferExchange::finish(OutgoingFile& file) {
+  owner_.records->applyUpdate(file, {.state = RecordState::Done});
+  prv_remove(file);
 }
 
 // It doesn't say for which direction it is meant.

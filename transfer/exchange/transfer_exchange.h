@@ -51,6 +51,7 @@ class TransferExchange : public yul::Concern<FileTransferManager> {
                          std::optional<std::uint64_t> finalSize = {});
   void acceptOutgoing(OutgoingFile& file);
 
+  void finish(OutgoingFile& file);  // the peer has it
   // These end a transfer; with a code the peer is told.
   void abort(IncomingFile& file, Reason reason, std::optional<detail::ErrorCode::type> code = {});
   void abort(OutgoingFile& file, Reason reason, std::optional<detail::ErrorCode::type> code = {});
@@ -78,8 +79,8 @@ class TransferExchange : public yul::Concern<FileTransferManager> {
   Reason prv_tellCancelled(const OutgoingFile& file);
   template <class File>
   void prv_startTimeout(File& file, std::chrono::milliseconds delay);
-  bool prv_isOnItsWay(const IncomingFile&) const { return false; }
-  bool prv_isOnItsWay(const OutgoingFile& file) const;
+  static bool prv_finishIfOnItsWay(IncomingFile&) { return false; }
+  bool prv_finishIfOnItsWay(OutgoingFile& file);
   void prv_remove(const IncomingFile& file);
   void prv_remove(const OutgoingFile& file);
 

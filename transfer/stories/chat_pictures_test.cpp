@@ -87,7 +87,11 @@ TEST_F(Pictures, TheLargeOneGoesUnaskedIfTheUserLikesButNotWithoutEnd) {
 }
 
 TEST_F(Pictures, TheLargeOneCanBeAskedForAgainWhenItWasCutOff) {
+  server.intercept([isThanks = isBlob(bob, Blob::Type::DatagramReceived)](const auto& packet) {
+    return isThanks(packet) ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
+  });
   const auto [sent, received] = askedForLarge();
+  server.behave();
   for (Phone* phone : {&bob, &ann}) {
     phone->restart();
     ann.forget();

@@ -258,8 +258,13 @@ bool FileTransfer::abort(MasterDb& db, AbortReason::type reason) {
 }
 
 bool FileTransfer::isOnItsWay(MasterDb& db, std::int64_t id) {
-  Query row(db, Sql("select 1 from FileTransfers where FileTransferId = @id and") + isOnItsWaySql);
-  return bindOnItsWay(row).bind("@id", id).next();
+  bool isFound = false;
+  succeeds([&] {
+    Query row(db,
+              Sql("select 1 from FileTransfers where FileTransferId = @id and") + isOnItsWaySql);
+    isFound = bindOnItsWay(row).bind("@id", id).next();
+  });
+  return isFound;
 }
 
 void FileTransfer::abortUnfinished(MasterDb& db, AbortReason::type reason) {
