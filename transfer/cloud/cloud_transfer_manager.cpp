@@ -188,6 +188,12 @@ void CloudTransferManager::stopAll(const TransferFilter& filter,
   }
 }
 
+std::size_t CloudTransferManager::count() const {
+  return uploads_.size() + std::ranges::count_if(downloads_, [](const auto& entry) {
+           return entry.second->inProgress;
+         });
+}
+
 std::ostream& operator<<(std::ostream& out, const CloudTransferManager&) {
   return out << "kmx::core::CloudTransferManager";
 }

@@ -49,7 +49,8 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
 
   // Offers that wait for the user too. Leaves the records of what it appends to the caller.
   void stopAll(const TransferFilter& filter, std::vector<TransferIdentity>& stopped);
-  std::size_t count() const { return uploads_.size() + downloads_.size(); }
+  // Of all uploads, which hold their source open, and of the downloads that are under way.
+  std::size_t count() const;
 
  private:
   struct Transfer;

@@ -85,6 +85,17 @@ TEST_F(Cloud, WhatTheNetworkStoppedGoesOnThoughItsPathNamesAnotherFile) {
   EXPECT_TRUE(bytesOf(folder / "got") == bytes);
 }
 
+TEST_F(Cloud, WhatWaitsForTheStoreStopsNothingElse) {
+  bob.options.settings.core["fileTransfer.maxConcurrentTransfers"] = "1";
+  begin({ann, bob});
+  server.script(downloads, noAnswer, server.always);
+  sendPicture(fileWith("photo.jpg", makeJpeg(samplePixels(1600, 1200))));
+  bob.awaitLog("will try again later");
+  bob.say(R"({"fileTransferSend":{"path":"$","description":"","to":["$"]}})",
+          fileWith("small.bin", "small"), startChat(bob, ann));
+  bob.seesIn("fileTransfer", R"({"incoming":false,"status":"Done"})");
+}
+
 TEST_F(Cloud, WhatWasOfferedOrUnderWayIsStillThereAfterAKill) {
   begin({ann, bob});
   server.hold(downloads);
