@@ -62,7 +62,7 @@ TEST_P(GroupDelivery, WhatTheRelayHasLostGoesAgainAfterAKill) {
   EXPECT_THAT(textsOn(bob, chatOf(bob, team)), ElementsAre("lost"));
 }
 
-TEST_P(GroupDelivery, TextsAndInvitationsThatHadNoCoverageBeforeAKillGoOutAfterIt) {
+TEST_P(GroupDelivery, WhatHadNoCoverageBeforeAKillGoesOutAfterIt) {
   const Group team = meet({ann, bob}, GetParam());
   startAsStrangers({cat});
   server.stopRelay();
@@ -75,7 +75,16 @@ TEST_P(GroupDelivery, TextsAndInvitationsThatHadNoCoverageBeforeAKillGoOutAfterI
   ann.start();
   server.startRelay();
   gets(bob, "offline");
-  accept(cat, cat.groups.seesIn("groupInvitation", R"({"state":"New"})"));
+  const Json invitation = cat.groups.seesIn("groupInvitation", R"({"state":"New"})");
+
+  server.stopRelay();
+  cat.restart();
+  awaitReady(cat);
+  accept(cat, invitation);
+  cat.settle();
+  cat.kill();
+  cat.start();
+  server.startRelay();
   awaitJoin(ann, team, cat);
 }
 

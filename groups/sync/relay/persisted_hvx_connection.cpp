@@ -99,7 +99,10 @@ PersistedHVXConnection::SendResult::type PersistedHVXConnection::prv_sendMessage
     YUL_LOG(5) << *this << "::prv_sendMessage: retry old id=" << previous
                << " new id=" << message.messageId << " retryCount=" << message.sendRetries;
   }
-  queueOnly = queueOnly || !isSendingAllowed(message.subtype);
+  // The transport forgets what it couldn't send when the process ends. Data of groups go again
+  // after a start, but a request to join may not, and waits here for the connection.
+  queueOnly = queueOnly || !isSendingAllowed(message.subtype) ||
+              (options.type == unsent::kgxk && !isConnected());
   message.state = queueOnly ? unsent::localFail : unsent::initial;
   YUL_LOG(6) << *this << "::prv_initMessage: initialising message with id " << message.messageId;
   message.rowId ? prv_updateNextSendTime(message, false) : prv_scheduleMessage(message);
