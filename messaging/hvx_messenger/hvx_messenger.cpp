@@ -4,6 +4,7 @@
 #include "messaging/conversations/chats/conferences.h"
 #include "messaging/conversations/chats/early_messages.h"
 #include "messaging/conversations/removal/message_recall.h"
+#include "messaging/conversations/removal/message_removal.h"
 #include "messaging/conversations/texts/receipts.h"
 #include "messaging/hvx_messenger/account/account_setup.h"
 #include "messaging/hvx_messenger/account/device_switching.h"
@@ -145,6 +146,8 @@ void HvxMessenger::onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
     core_.conversations.receipts->applyDeliveryInfo(info);
   });
   contactKeys->onDeliveryInfo(info);
+  profileBroadcast->onDeliveryInfo(info);
+  core_.conversations.removal->onDeliveryInfo(info);
   core_.invitations.onDeliveryInfo(info);
   serviceState->onYulImDeliveryInfo(info);
 }

@@ -45,6 +45,17 @@ TEST_F(Presence, NameStatusAndPersonalMessageReachAContactWhoWasAway) {
   EXPECT_EQ(messaging()->records.at(ann.registrationId).personalMessage, "at sea");
 }
 
+TEST_F(Presence, AChangeThatTheRelayDidntTakeGoesAgain) {
+  startAsContacts({ann, bob});
+  server.intercept(server::treating(Message::NotificationDataBlob, {server::Fate::Refuse, 6}));
+  ann.say(R"({"profileChange":{"personalMessage":"at sea"}})");
+  ann.awaitLog("Error HvxTimeout");
+  server.behave();
+  ann.pass();
+  bob.seesIn("recentUpdate", R"({"type":"PersonalMessage"})");
+  EXPECT_EQ(bob.element("user", peer)["personalMessage"], "at sea");
+}
+
 TEST_F(Presence, PlaceAndZoneAreShownOnlyWhenWantedAndOldClientsGetOldZones) {
   ann.setUp({bob, cat});
   ann.sql("update Users set ClientVersion = 2048 where Pin = '2c000003'");

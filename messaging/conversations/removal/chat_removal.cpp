@@ -143,7 +143,6 @@ void MessageRemoval::stopConversation(const data::ConversationUri& uri,
 }
 
 void MessageRemoval::prv_shred(const Conversation& conversation) {
-  using yul::yul_im::ConversationStatus;
   std::vector<Participant> participants;
   if (!Participant::loadAllActive(core_.db, conversation.id, participants) ||
       participants.empty()) {
@@ -151,9 +150,25 @@ void MessageRemoval::prv_shred(const Conversation& conversation) {
                << "; error loading participants for conversation";
     return;
   }
-  core_.sender.send(
-      ConversationStatus(ConversationStatus::Status::Shred, conversation.externalId, {}),
-      addressesOf(participants));
+  prv_sendShred(conversation.externalId, addressesOf(participants));
+}
+
+void MessageRemoval::prv_sendShred(const std::string& externalId,
+                                   const std::vector<RecipientAddress>& to) {
+  using yul::yul_im::ConversationStatus;
+  const auto sent =
+      core_.sender.send(ConversationStatus(ConversationStatus::Status::Shred, externalId, {}), to);
+  if (sent) shreds_.add(sent.id, {to, externalId});
+}
+
+// In a chat that is there again it would also take what the user has written since.
+void MessageRemoval::repeatShreds() {
+  for (const auto& shred : shreds_.take()) {
+    const auto& externalId = shred.value;
+    if (!ifFound([&] { return Conversation::loadByExternalId(core_.db, externalId); })) {
+      prv_sendShred(externalId, shred.to);
+    }
+  }
 }
 
 void MessageRemoval::removeContactChats(const data::User& user) {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "messaging/conversations/conversation_manager.h"
+#include "ports/relay/untaken.h"
 #include "store/messages/conversations/conversation.h"
 
 namespace kmx::data {
@@ -47,6 +48,9 @@ class MessageRemoval : public yul::Concern<ConversationManager> {
   // Tells those who are in it. Errors are logged, and nothing has changed then.
   void removeConversation(data::Conversation& conversation, const RemoveOptions& options);
 
+  void onDeliveryInfo(const yul::hvx::DeliveryInfo& info) { shreds_.onDeliveryInfo(info); }
+  void repeatShreds();
+
   static bool hasContentsRule(const data::TextMessage& message);  // else it has none to delete
 
  private:
@@ -65,6 +69,10 @@ class MessageRemoval : public yul::Concern<ConversationManager> {
   bool prv_removeRows(data::Conversation& conversation,
                       const std::vector<yul::yul_im::RecipientAddress>& others, Removed& removed);
   void prv_shred(const data::Conversation& conversation);
+  void prv_sendShred(const std::string& externalId,
+                     const std::vector<yul::yul_im::RecipientAddress>& to);
+
+  yul::hvx::Untaken<std::string> shreds_;  // external ids
 };
 
 }  // namespace kmx::core

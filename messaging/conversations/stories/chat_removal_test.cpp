@@ -189,8 +189,12 @@ TEST_F(Removing, ShreddingTakesOnesOwnWordsFromTheOther) {
   write(bob, chat.other, "mine");
   gets(ann, "mine");
   keepBackups(ann);
+  treat(Type::ConversationStatus, {server::Fate::Refuse, 6});
   stop(ann, chat.own, "Shred");
   isGone(ann, chat.own);
+  ann.awaitLog("Error HvxTimeout");
+  server.behave();
+  ann.pass();
   bob.seesRemoved("textMessageContext", "{}");
   for (const int id : {1, 2}) {
     bob.seesIn("message", R"({"id":"$","message":" ","deleted":true})", id);

@@ -4,6 +4,7 @@
 
 #include "channels/messenger/account/resync.h"
 #include "messaging/client_status/client_status_manager.h"
+#include "messaging/conversations/removal/message_removal.h"
 #include "messaging/hvx_messenger/account/device_switching.h"
 #include "messaging/hvx_messenger/account/email_migration.h"
 #include "messaging/hvx_messenger/account/key_negotiation.h"
@@ -149,6 +150,8 @@ void AccountSetup::prv_upkeep() {
   guarded(owner_, [&] { owner_.serverProfile->sendUserProfileUpdateRequest(); });
   guarded(owner_, [&] { owner_.contactList->processContactListRequests(); });
   guarded(owner_, [&] { owner_.contactKeys->repeatDeleteContactBlobs(); });
+  guarded(owner_, [&] { owner_.profileBroadcast->repeatChanges(); });
+  guarded(owner_, [&] { core_.conversations.removal->repeatShreds(); });
   guarded(owner_, [&] { core_.bus.doRequests(); });
   guarded(owner_, [&] { core_.goods.startTransfers(); });
   guarded(owner_, [&] { core_.goods.startContentUpdateCheck(); });

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
-#include "ports/relay/unreported.h"
+#include "ports/relay/untaken.h"
 #include "runtime/pin/pin.h"
 #include "runtime/quota.h"
 
@@ -45,8 +45,7 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
   // Those that a contact may have by the time he hears of his removal, besides the one in his
   // record: of his invitations that were accepted since.
   std::vector<std::string> keysOnTheWay(const data::Contact& contact) const;
-  // One that the relay couldn't deliver goes again, with the requests that are due.
-  void onDeliveryInfo(const yul::hvx::DeliveryInfo& info);
+  void onDeliveryInfo(const yul::hvx::DeliveryInfo& info) { partings_.onDeliveryInfo(info); }
   void repeatDeleteContactBlobs();
 
   void receiveContactKeyExchange(const EnvelopeIn& envelope,
@@ -63,11 +62,6 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
                                const yul::pin::Pin& from);
 
  private:
-  struct Parting {
-    yul::pin::Pin from;
-    std::optional<std::string> encryptedEncryptionKey;
-  };
-
   void prv_answerExchange(const yul::yul_im::ContactKeyExchange& request, const data::User& from);
   void prv_completeExchange(const yul::yul_im::ContactKeyExchange& response,
                             const data::User& from);
@@ -84,9 +78,8 @@ class ContactKeys : public yul::Concern<HvxMessenger> {
   bool prv_isProven(const yul::yul_im::DeleteContactBlob& message,
                     const data::Contact& contact) const;
 
-  yul::hvx::Unreported<Parting> partings_;
-  std::vector<Parting> undelivered_;
-  std::set<yul::pin::Pin> parted_;  // who was told, in this run
+  yul::hvx::Untaken<std::optional<std::string>> partings_;  // with the encrypted key
+  std::set<yul::pin::Pin> parted_;                          // who was told, in this run
   yul::Quota repeatedPartings_{5, std::chrono::hours(24)};
   // Whose parting we couldn't believe, until there is a new key.
   std::set<yul::pin::Pin> doubted_;

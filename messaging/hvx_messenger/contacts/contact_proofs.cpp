@@ -3,7 +3,6 @@
 #include "messaging/conversations/publisher.h"
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
-#include "ports/relay/temporary_errors.h"
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/account/registration.h"
 #include "protocol/contacts/contact_messages.h"
@@ -159,7 +158,7 @@ void ContactKeys::sendDeleteContactBlob(const RecipientAddress& to,
     core_.crypto.encryptToBase64(keyOf(encryptedEncryptionKey.value_or("")), pin.text(), proof,
                                  true);
     const auto sent = core_.sender.send(DeleteContactBlob(proof, {}), to);
-    if (sent) partings_.add(sent.id, {data::Pin(to.pin), encryptedEncryptionKey});
+    if (sent) partings_.add(sent.id, {{to}, encryptedEncryptionKey});
   } catch (const crypto_error& error) {
     YUL_LOG(2) << owner_ << ": Unable to encrypt profile pin=" << pin
                << " using contact's encryptionKey: " << error.what()
@@ -188,14 +187,6 @@ std::vector<std::string> ContactKeys::keysOnTheWay(const Contact& contact) const
   return keys;
 }
 
-void ContactKeys::onDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
-  auto parting = partings_.take(info.id);
-  if (parting && info.status == yul::hvx::DeliveryInfo::Status::Error &&
-      yul::hvx::isTemporary(info.error)) {
-    undelivered_.push_back(std::move(*parting));
-  }
-}
-
 // Then the end of the old contact would be that of the new one.
 bool ContactKeys::prv_isWantedAgain(const data::Pin& pin) const {
   using data::Invitation;
@@ -212,9 +203,9 @@ bool ContactKeys::prv_isWantedAgain(const data::Pin& pin) const {
 }
 
 void ContactKeys::repeatDeleteContactBlobs() {
-  for (const auto& parting : std::exchange(undelivered_, {})) {
-    if (prv_isWantedAgain(parting.from)) continue;
-    sendDeleteContactBlob(RecipientAddress(parting.from.text()), parting.encryptedEncryptionKey);
+  for (const auto& [to, encryptedEncryptionKey] : partings_.take()) {
+    if (prv_isWantedAgain(data::Pin(to.front().pin))) continue;
+    sendDeleteContactBlob(to.front(), encryptedEncryptionKey);
   }
 }
 

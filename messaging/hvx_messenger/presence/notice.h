@@ -20,8 +20,8 @@ class Notice {
 
   Message* operator->() { return &message_; }
 
-  bool send(const hvx::YulImSender::Addresses& to) const {
-    return bool(sender_.send(message_, to, {.detail = static_cast<std::uint32_t>(message_.type)}));
+  hvx::YulImSender::Outcome send(const hvx::YulImSender::Addresses& to) const {
+    return sender_.send(message_, to, {.detail = static_cast<std::uint32_t>(message_.type)});
   }
 
  private:

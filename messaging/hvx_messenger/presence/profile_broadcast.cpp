@@ -1,5 +1,7 @@
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 
+#include <set>
+
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/presence/notice.h"
 #include "messaging/updaters/media_updater.h"
@@ -125,7 +127,21 @@ void ProfileBroadcast::makeProfileNotification(const Addresses& to, Source sourc
     YUL_LOG(3) << owner_ << ": Can't load ProfileApp for pcid=" << *shown.pcid
                << "; omitting PluginInfo from NotificationDataBlob: " << error.what();
   }
-  if (notice.send(to)) core_.counter.notificationSent();
+  const auto sent = notice.send(to);
+  if (!sent) return;
+  core_.counter.notificationSent();
+  if (source == NotificationSource::User) changes_.add(sent.id, {to, {}});
+}
+
+void ProfileBroadcast::repeatChanges() const {
+  std::set<std::string> missed;
+  for (const auto& change : changes_.take()) {
+    for (const auto& address : change.to) missed.insert(address.pin);
+  }
+  Addresses contacts;
+  if (missed.empty() || !data::Contact::loadAddresses(core_.db, contacts)) return;
+  std::erase_if(contacts, [&](const auto& address) { return !missed.contains(address.pin); });
+  if (!contacts.empty()) prv_sendPresence(contacts, NotificationSource::User);
 }
 
 void ProfileBroadcast::sendChangeInfo(const Addresses& to,
@@ -216,7 +232,7 @@ void ProfileBroadcast::receiveServiceRequest(const EnvelopeIn& envelope,
     // Whoever asks needs one answer, which is two packets.
     if (envelope.messages <= maxMessagesWithQuestion &&
         !data::UserBlockedItem::isRefused(core_.db, from)) {
-      prv_sendPresence(from);
+      prv_sendPresence({RecipientAddress(from.text())}, NotificationSource::Client);
     }
   } else if (code != Code::PasswordRequest) {
     YUL_LOG(3) << owner_ << ": Can't process ServiceRequest from " << from
@@ -232,17 +248,16 @@ void ProfileBroadcast::receiveServiceRequest(const EnvelopeIn& envelope,
 }
 
 // With the ids that name and personal message have in the feed, by which they can be liked.
-void ProfileBroadcast::prv_sendPresence(const data::Pin& pin) const {
+void ProfileBroadcast::prv_sendPresence(const Addresses& to, Source source) const {
   using data::RecentUpdate;
   const auto feedId = [&](RecentUpdate::Type::type type, const std::string& text) {
     std::optional<std::string> id;
     if (!text.empty()) data::succeeds([&] { id = RecentUpdate::findFeedId(core_.db, type, text); });
     return id;
   };
-  const Addresses to{RecipientAddress(pin.text())};
   auto shown = ownProfile();
   shown.feedId = feedId(RecentUpdate::Type::PersonalMessage, shown.personalMessage);
-  makeProfileNotification(to, NotificationSource::Client, shown);
+  makeProfileNotification(to, source, shown);
   sendChangeInfo(to, feedId(RecentUpdate::Type::DisplayName, core_.profile->displayName));
 }
 

@@ -4,9 +4,11 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <variant>
 #include <vector>
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
+#include "ports/relay/untaken.h"
 #include "protocol/enumerations.h"
 
 namespace yul::pin {
@@ -63,11 +65,16 @@ class ProfileBroadcast : public yul::Concern<HvxMessenger> {
                                 bool removed) const;
   void sendProfileApps(const yul::yul_im::RecipientAddress& to, std::uint32_t flags) const;
 
+  void onDeliveryInfo(const yul::hvx::DeliveryInfo& info) { changes_.onDeliveryInfo(info); }
+  void repeatChanges() const;  // as the profile is now
+
   void receiveServiceRequest(const EnvelopeIn& envelope, const yul::yul_im::ServiceRequest& message,
                              const yul::pin::Pin& from);
 
  private:
-  void prv_sendPresence(const yul::pin::Pin& to) const;
+  void prv_sendPresence(const Addresses& to, Source source) const;
+
+  mutable yul::hvx::Untaken<std::monostate> changes_;  // by the user
 };
 
 // How messages name an application of the local user's. They differ in the form of its ppid.
