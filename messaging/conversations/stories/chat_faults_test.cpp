@@ -1,4 +1,6 @@
+#include "runtime/db/errors.h"
 #include "testing/chat_story.h"
+#include "testing/sqlite.h"
 
 namespace {
 
@@ -52,6 +54,34 @@ TEST_F(FailingDatabase, ATextThatItsWriterCantStoreStaysAtHome) {
   repair(ann);
   reaches(ann, write(ann, chat.own, "sound"), "Delivered");
   for (Phone* phone : {&ann, &bob}) EXPECT_EQ(contents(*phone), (Texts{"hello", "sound"}));
+}
+
+TEST_F(FailingDatabase, ADamagedPageIsMendedByTheNextStart) {
+  startAsContacts({ann, bob});
+  const auto chat = talk(ann, bob);
+  const auto database = bob.home() / "kmxcore/master.db";
+  for (const std::string table : {"TextMessages", "DbKeyStore", "Contacts"}) {
+    SCOPED_TRACE(table);
+    bob.stop();
+    damage(database, "", table);
+    if (table == "DbKeyStore") {
+      EXPECT_ANY_THROW(bob.start());
+    } else {
+      bob.start();
+      write(ann, chat.own, "perhaps");
+    }
+    eventually("the damage is found",
+               [&] { return std::filesystem::exists(yul::db::damageMark(database)); });
+    bob.kill();
+
+    bob.start();
+    reaches(ann, write(ann, chat.own, "after " + table), "Delivered");
+    write(bob, chatOf(gets(bob, "after " + table)), "heard, " + table);
+    gets(ann, "heard, " + table);
+  }
+  bob.pass();
+  eventually("the contact is back from the server's list",
+             [&] { return bob.sql("select count(*) from Contacts") == Texts{"1"}; });
 }
 
 TEST_F(FailingDatabase, AChatIsClearedOrRemovedWholeOrNotAtAll) {
