@@ -52,7 +52,7 @@ class TransferRecords;
 
 // Sends files and pictures in chats, and receives them: in one packet, in chunks, or through a
 // store in the cloud. A transfer lives in memory only; those that a run leaves unfinished have
-// failed.
+// failed, unless the relay has them.
 //
 // The way of a file in chunks, by member:
 //

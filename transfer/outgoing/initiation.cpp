@@ -194,6 +194,7 @@ bool Initiation::prv_offerExtendedPicture() {
   if (isWithStranger(conversation_, recipient_)) offer.isOuterCircle = true;
   packetId_ =
       owner_.blobs->sendFileTransferBlob(offer, recipient_, conversation_, request_.file.ephemeral);
+  file->offerPacketId = packetId_;
   if (!packetId_) {
     YUL_LOG(2) << owner_ << ": Can't send file transfer request for fileId=" << fileId_;
   }
@@ -201,6 +202,7 @@ bool Initiation::prv_offerExtendedPicture() {
     prv_abort(*file);
     return false;
   }
+  file->lastPacketId = packetId_;
   prv_storePacketId();
   owner_.records->applyUpdate(identity_,
                               {.state = RecordState::Progressing, .bytesTransferred = size_});

@@ -146,6 +146,14 @@ TEST_F(Pictures, TheLargeOneIsRefusedOrGone) {
   pictureFails(bob, received, "RemoteInterrupted");
 }
 
+TEST_F(Pictures, OneWhoseOfferIsRefusedHasFailed) {
+  server.intercept([isOffer = isBlob(ann, Blob::Type::Request)](const server::Packet& packet) {
+    return isOffer(packet) ? std::optional(server::Verdict{server::Fate::Refuse}) : std::nullopt;
+  });
+  sendPicture(photo);
+  reaches(ann, "1", "Failed");
+}
+
 TEST_F(Pictures, OneWhoseSourceGoesHasNoLargeForm) {
   const auto sent = sendPicture(photo, R"("ownershipPolicy":"Delete")");
   EXPECT_TRUE(arrives().matches(R"({"higherQualityAvailable":false})"));
