@@ -139,12 +139,18 @@ void Phone::fillDisk(bool isFull) {
   prv_writeDevice();
 }
 
+void Phone::loseNames(bool areLost) {
+  areNamesLost_ = areLost;
+  prv_writeDevice();
+}
+
 // As testing/device/device.c reads it; in place, since a running core looks at it.
 void Phone::prv_writeDevice() {
   if (process_ && !hasDevice_)
     throw std::logic_error(displayName + " runs on this machine as it is");
   hasDevice_ = true;
-  const std::int64_t state[] = {(ahead_ + slept_).count(), slept_.count(), isDiskFull_};
+  const std::int64_t state[] = {(ahead_ + slept_).count(), slept_.count(), isDiskFull_,
+                                areNamesLost_};
   const auto file = ::open((home_ / "device").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600);
   const bool written = ::write(file, state, sizeof state) == sizeof state;
   ::close(file);

@@ -55,6 +55,7 @@ class Phone : public Screen, public server::Account {
   void setClock(std::chrono::seconds ahead);
   void sleep(std::chrono::seconds time);
   void fillDisk(bool isFull = true);
+  void loseNames(bool areLost = true);
 
   // Has the core make the requests to servers that are due.
   void pass() { say(R"({"windowState":{"state":"Visible"}})"); }
@@ -87,7 +88,7 @@ class Phone : public Screen, public server::Account {
   bool ready_ = false;
   unsigned cookies_ = 0;
   std::chrono::seconds ahead_{}, slept_{};
-  bool isDiskFull_ = false;
+  bool isDiskFull_ = false, areNamesLost_ = false;
   bool hasDevice_ = false;             // of its own
   std::deque<std::string> lastLines_;  // said and heard
 };

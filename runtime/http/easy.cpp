@@ -72,7 +72,7 @@ struct Easy::Callbacks {
     return self(data).prv_seekFile(offset, origin);
   }
   static int beforeRequest(void* data, char*, char*, int, int) {
-    return safely(self(data), false, [&] { return self(data).prv_chooseHeaders(); })
+    return safely(self(data), false, [&] { return self(data).prv_maySend(); })
                ? CURL_PREREQFUNC_OK
                : CURL_PREREQFUNC_ABORT;
   }
@@ -114,6 +114,7 @@ Easy::Easy(std::weak_ptr<Request> request, const std::string& url, const Request
       logResponseEntity_(options.logResponseEntity),
       maxResponseSize_(options.maxResponseSize),
       share_(options.share),
+      isPost_(options.method == Method::POST),
       handle_(curl_easy_init()) {
   if (!handle_) throw init_error("Can't create cURL easy handle");
   response_->collectHeaders = options.collectHeaders;
@@ -127,6 +128,9 @@ Easy::Easy(std::weak_ptr<Request> request, const std::string& url, const Request
   prv_set(CURLOPT_PROTOCOLS_STR, "http,https");
   prv_set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
   prv_set(CURLOPT_NOSIGNAL, 1L);
+  // Or a transfer that ends would wait for the thread that looks up its server's name, and all else
+  // with it. Versions before 7.87 know no other way.
+  curl_easy_setopt(handle(), CURLOPT_QUICK_EXIT, 1L);
   if (progress_) {
     prv_set(CURLOPT_XFERINFOFUNCTION, &Callbacks::progress);
     prv_set(CURLOPT_XFERINFODATA, this);
@@ -143,6 +147,12 @@ Easy::Easy(std::weak_ptr<Request> request, const std::string& url, const Request
   prv_setHeaders(options);
   const long timeout = std::clamp<int64_t>(options.timeout, 0, std::numeric_limits<int32_t>::max());
   prv_set(CURLOPT_TIMEOUT_MS, timeout);
+  // A connection that was kept may be dead since the device has slept. What is sent tells nothing
+  // of that: the system takes it long before it has left.
+  if (options.method == Method::GET) {
+    prv_set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+    prv_set(CURLOPT_LOW_SPEED_TIME, long{options.silenceTimeout});
+  }
   if (limitResponseSize_) prv_set(CURLOPT_MAXFILESIZE_LARGE, curl_off_t{maxResponseSize_});
   if (options.authentication != Authentication::None) {
     prv_set(CURLOPT_USERNAME, options.user.c_str());
@@ -194,7 +204,7 @@ void Easy::prv_setText(CURLoption option, const std::string& own, const std::str
 }
 
 void Easy::prv_setHeaders(const RequestOptions& options) {
-  credentialCount_ = options.credentials.size();
+  if (!options.unrestrictedAuth) credentialCount_ = options.credentials.size();
   for (auto* const lines : {&options.credentials, &options.headers}) {
     for (const std::string& line : std::exchange(*lines, {})) {
       curl_slist* const list = curl_slist_append(headers_.get(), line.c_str());
@@ -204,10 +214,18 @@ void Easy::prv_setHeaders(const RequestOptions& options) {
     }
   }
   prv_set(CURLOPT_HTTPHEADER, headers_.get());
-  if (credentialCount_ && !options.unrestrictedAuth) {
-    prv_set(CURLOPT_PREREQFUNCTION, &Callbacks::beforeRequest);
-    prv_set(CURLOPT_PREREQDATA, this);
+  prv_set(CURLOPT_PREREQFUNCTION, &Callbacks::beforeRequest);
+  prv_set(CURLOPT_PREREQDATA, this);
+}
+
+// libcurl sends a request again when a connection that was kept ends without an answer. By then the
+// server may have done what a POST asks for.
+bool Easy::prv_maySend() {
+  if (std::exchange(awaitsAnswer_, true) && isPost_) {
+    YUL_LOG(4) << *this << ": Not sending a POST again that had no answer";
+    return false;
   }
+  return !credentialCount_ || prv_chooseHeaders();
 }
 
 // libcurl would send all headers wherever a redirect leads.
@@ -233,6 +251,7 @@ void Easy::prv_setMethod(const RequestOptions& options) {
       return;
     case Method::POST:
       prv_set(CURLOPT_POST, 1L);
+      prv_set(CURLOPT_FRESH_CONNECT, 1L);  // one that was kept may end at any moment
       prv_set(CURLOPT_POSTREDIR, (options.postOn301 ? CURL_REDIR_POST_301 : 0L) |
                                      (options.postOn302 ? CURL_REDIR_POST_302 : 0L));
       break;
@@ -316,6 +335,7 @@ bool Easy::prv_receiveHeader(std::string_view line) {
     YUL_LOG(6) << *this << ": Returning failure from callback for cancelled Request";
     return false;
   }
+  awaitsAnswer_ = false;
   Response& response = *response_;
   const auto colon = line.find(':');
   if (line.size() > 4 && line.starts_with("HTTP/")) {
@@ -343,6 +363,7 @@ std::size_t Easy::prv_receive(std::string_view data) {
     YUL_LOG(3) << *this
                << ": Returning failure from callback since response size limit=" << maxResponseSize_
                << " exceeded (have " << received_ << " bytes, received " << data.size() << ")";
+    response_->isTooLarge = true;
     return data.size() - 1;
   }
   received_ += static_cast<uint32_t>(data.size());
@@ -388,9 +409,18 @@ std::size_t Easy::prv_append(std::string_view data) {
 }
 
 std::size_t Easy::prv_write(std::string_view data) {
+  const int file = responseFile_->descriptor();
+  long status = 0;
+  curl_easy_getinfo(handle(), CURLINFO_RESPONSE_CODE, &status);
+  if (status != 200 && status != 206) return data.size();
+  const bool isFirst = received_ == data.size();
+  if (isFirst && status == 200 && lseek(file, 0, SEEK_CUR) > 0 &&
+      (ftruncate(file, 0) || lseek(file, 0, SEEK_SET))) {
+    YUL_LOG(3) << *this << ": Can't begin the response entity file anew: " << os::errorText(errno);
+    return data.size() - 1;
+  }
   YUL_LOG(7) << *this << ": Writing size=" << data.size() << " bytes to response entity file";
-  const auto written =
-      os::retry([&] { return ::write(responseFile_->descriptor(), data.data(), data.size()); });
+  const auto written = os::retry([&] { return ::write(file, data.data(), data.size()); });
   if (written != static_cast<ssize_t>(data.size())) {
     YUL_LOG(3) << *this << ": Returning failure from callback since write of " << data.size()
                << " bytes to file failed: " << (written < 0 ? os::errorText(errno) : "short write");
@@ -448,6 +478,7 @@ void Easy::complete(CURLcode result) {
 
   response.completed = true;
   response.result = result;
+  response.isTooLarge |= result == CURLE_FILESIZE_EXCEEDED;
   response.status = static_cast<uint32_t>(status);
   if (result) response.entity.clear();
   if (status && logResponseEntity_ && !response.entityToFile) {

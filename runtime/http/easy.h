@@ -52,6 +52,7 @@ class Easy {
   void prv_set(CURLoption option, T value);
   void prv_setText(CURLoption option, const std::string& own, const std::string& common);
   void prv_setHeaders(const RequestOptions& options);
+  bool prv_maySend();
   bool prv_chooseHeaders();
   void prv_setMethod(const RequestOptions& options);
   int64_t prv_entityFileSize() const;
@@ -84,6 +85,8 @@ class Easy {
   std::unique_ptr<curl_slist, FreeList> headers_;  // the credentials first
   std::size_t credentialCount_ = 0;
   std::optional<std::string> firstServer_;
+  const bool isPost_;
+  bool awaitsAnswer_ = false;
   std::unique_ptr<CURL, FreeHandle> handle_;
 };
 

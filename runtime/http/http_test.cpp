@@ -186,6 +186,7 @@ TEST_F(Http, ReportsWhatFails) {
       {"/cut", {}, " Transferred a partial file (18)]"},
       {"/silent", hurried, " Timeout was reached; HTTP request (28)]"},
       {"/hangs", hurried, " Timeout was reached; HTTP request (28)]"},
+      {"/hangs", {.silenceTimeout = 1}, " Timeout was reached; HTTP request (28)]"},
       {"/gone", {}, " Server returned nothing (no headers, no data) (52)]"},
       {"/garbage", {}, " Unsupported protocol (1)]"},
       {"/100", limited, " 200 size=100]"},
@@ -209,7 +210,8 @@ TEST_F(Http, ReportsWhatFails) {
       EXPECT_EQ(response.status, 0u);
       EXPECT_EQ(response.entity, "");
     }
-    EXPECT_EQ(response.timedOut(), c.options.timeout == 200);
+    EXPECT_EQ(response.timedOut(), c.printed.starts_with(" Timeout"));
+    EXPECT_EQ(response.isTooLarge, c.options.limitResponseSize && c.target != "/100");
   }
 }
 
@@ -397,6 +399,32 @@ TEST_F(Http, ALoginThatWasCutShortTakesNoOtherRequestsBody) {
             "PUT /next b");
   EXPECT_EQ(fetch(server.url("/guarded"), {.entity = "c", .method = Method::PUT}).status, 401u);
   EXPECT_EQ(server.connections(), 1);
+}
+
+TEST_F(Http, APostIsSentOnceHoweverManyConnectionsAreKept) {
+  int posts = 0;
+  const HttpServer server([&](const HttpServer::Request& request) {
+    if (request.method == "GET") return echo(request);
+    if (request.target == "/login") {
+      if (auto reply = server::demandDigest(request, "user", "secret")) return *reply;
+    }
+    ++posts;
+    return Reply{.raw = "", .then = Then::Close};
+  });
+  for (const Authentication::type login : {Authentication::None, Authentication::Digest}) {
+    for (int i = 0; i < 8; ++i) {
+      multi->sendRequest([this](Response&) { completed(); }, server.url("/"));
+    }
+    wait(8);
+    posts = 0;
+    const Response response = fetch(server.url(login ? "/login" : "/"), {.entity = "a post",
+                                                                         .method = Method::POST,
+                                                                         .authentication = login,
+                                                                         .user = "user",
+                                                                         .password = "secret"});
+    EXPECT_EQ(response.status, 0u);
+    EXPECT_EQ(posts, 1) << login;
+  }
 }
 
 TEST_F(Http, LogsInAndKeepsCookies) {

@@ -38,6 +38,7 @@ struct ProgressInfo {
 // options: fill them again before you use the options for another request.
 struct RequestOptions {
   int64_t timeout = 300000;                  // milliseconds for the whole transfer
+  int32_t silenceTimeout = 120;              // seconds without a byte, which end a GET
   mutable std::vector<std::string> headers;  // lines such as "Name: value"; taken
   // Such lines that stay behind when a redirect leads to another server; taken.
   mutable std::vector<std::string> credentials;
@@ -52,7 +53,8 @@ struct RequestOptions {
   std::string caInfo;
   std::string cipherList;
   std::shared_ptr<void> share;  // the handle of a Share
-  // An open file whose rest is the body, and one that gets the answer's body. Taken, and closed
+  // An open file whose rest is the body, and one that gets the answer's body: a part (206) at its
+  // position, all of it (200) from its beginning on, and nothing of any other. Taken, and closed
   // when the transfer ends.
   mutable std::shared_ptr<os::BasicDescriptor> entityFile;
   mutable std::shared_ptr<os::BasicDescriptor> responseFile;

@@ -17,12 +17,17 @@ struct Response {
   Headers headers;           // when the options ask for them
   std::string effectiveUrl;  // the last one after redirects, when the options ask for it
 
+  bool isTooLarge = false;  // the entity, for the limit in the options: the transfer has failed
+
   bool collectHeaders = false;
   bool entityToFile = false;
   bool lengthSeen = false;  // the announced length of the entity was looked at
   bool timeoutPhaseKnown = false;
   bool timedOutInNameLookup = false;
 
+  // There was no answer, or one that says nothing of the thing itself: the server is overloaded, or
+  // has a fault.
+  bool isLater() const { return status == 0 || status == 408 || status == 429 || status >= 500; }
   bool timedOut() const;
   const char* errorText() const;  // empty while the transfer runs
 };

@@ -1,10 +1,11 @@
 // Loaded into a phone before the C library: a device whose clocks show other times than this
-// machine's, and whose disk may be full. The file that the environment variable KMX_DEVICE names
-// says so, and may change at any time.
+// machine's, whose disk may be full, and whose name server may be silent. The file that the
+// environment variable KMX_DEVICE names says so, and may change at any time.
 #define _GNU_SOURCE
 #include <dlfcn.h>
 #include <errno.h>
 #include <fcntl.h>
+#include <netdb.h>
 #include <stdbool.h>
 #include <stdint.h>
 #include <stdlib.h>
@@ -20,6 +21,7 @@ static const volatile struct {
   int64_t ahead;  // seconds, of the clock of the day
   int64_t slept;  // the same, of the device
   int64_t isFull;
+  int64_t isNameless;
 } * device;
 
 __attribute__((constructor)) static void begin(void) {
@@ -81,4 +83,13 @@ int statvfs(const char* restrict path, struct statvfs* restrict result) {
   const int failed = real(path, result);
   if (!failed && device && device->isFull) result->f_bavail = 0;
   return failed;
+}
+
+int getaddrinfo(const char* restrict host, const char* restrict service,
+                const struct addrinfo* restrict hints, struct addrinfo** restrict result) {
+  while (device && device->isNameless) sleep(1);
+  int (*const real)(const char*, const char*, const struct addrinfo*, struct addrinfo**) =
+      (int (*)(const char*, const char*, const struct addrinfo*, struct addrinfo**))dlsym(
+          RTLD_NEXT, "getaddrinfo");
+  return real(host, service, hints, result);
 }
