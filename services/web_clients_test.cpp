@@ -99,13 +99,14 @@ struct WebClients : testing::Test {
 struct Outcomes {
   Outcomes(const char* always) : Outcomes(always, always, always) {}
   Outcomes(const char* temporary, const char* notFound, const char* wrongShape,
-           const char* unauthorized = nullptr)
+           const char* unauthorized = nullptr, const char* tooLarge = nullptr)
       : temporary(temporary),
         notFound(notFound),
         wrongShape(wrongShape),
-        unauthorized(unauthorized ? unauthorized : temporary) {}
+        unauthorized(unauthorized ? unauthorized : temporary),
+        tooLarge(tooLarge ? tooLarge : temporary) {}
 
-  std::string temporary, notFound, wrongShape, unauthorized;
+  std::string temporary, notFound, wrongShape, unauthorized, tooLarge;
 };
 
 struct Case {
@@ -225,11 +226,14 @@ const Case cases[] = {
      {"state 2 service", "state 2", "state 0 service"},
      true,
      avatarFields},
-    {"LookUpAvatar", "GET */1002/avatar", fetchAvatar, {"later", "never", "later"}},
+    {"LookUpAvatar",
+     "GET */1002/avatar",
+     fetchAvatar,
+     {"later", "never", "later", "later", "got "}},
     {"DownloadAvatar",
      "GET /avatars/1002",
      fetchAvatar,
-     {"later", "never", "got a picture", "never"},
+     {"later", "never", "got a picture", "never", "got "},
      false},
     {"BlockList", "GET */outercircle",
      [](auto& c) { c.bus.requestBlockedUsers([&](auto&&...) { c.hear("list"); }); }, ""},
@@ -343,12 +347,13 @@ TEST_P(Failures, LeaveNothingOutstanding) {
   const std::pair<Reply, std::string> failures[] = {
       {{.status = 401}, c.outcomes.unauthorized},
       {{.status = 404}, c.outcomes.notFound},
+      {{.status = 429}, c.outcomes.temporary},
       {{.status = 500, .body = std::string(40000, 'x')}, c.outcomes.temporary},
       {{.raw = "", .then = Then::Close}, c.outcomes.temporary},
       {{.raw = "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n{}", .then = Then::Close},
        c.outcomes.temporary},
       {{.raw = "HTTP/1.1 200 OK\r\n\r\n" + std::string(5 << 20, ' '), .then = Then::Close},
-       c.outcomes.temporary},  // more than any of them takes
+       c.outcomes.tooLarge},  // for any of them
       {jsonReply(R"({"unexpected":true})"), c.outcomes.wrongShape},
   };
   for (const auto& [failure, expected] : failures) {

@@ -13,8 +13,8 @@ BusClient::BusClient(Neighbours neighbours, Options options)
       options_(std::move(options)),
       requests_(std::make_unique<bus::Requests>(core_, options_)),
       ownAvatar_(std::make_unique<bus::OwnAvatar>(*this, core_, *requests_)),
-      contactAvatars_(std::make_unique<bus::ContactAvatars>(*this, core_, *requests_,
-                                                            options_.contactAvatarBatch)),
+      contactAvatars_(
+          std::make_unique<bus::ContactAvatars>(core_, *requests_, options_.contactAvatarBatch)),
       organisation_(std::make_unique<bus::Organisation>(core_, *requests_)) {}
 
 BusClient::~BusClient() = default;

@@ -83,7 +83,7 @@ class BusClient {
     std::uint32_t maxResponseSize;  // bytes
     bool verifyCertificate;
     std::chrono::milliseconds timeout{300000};
-    std::uint32_t contactAvatarBatch = 5;  // requests at a time
+    int contactAvatarBatch = 5;  // requests at a time
   };
 
   struct AvatarResult {

@@ -26,6 +26,9 @@ std::optional<std::string> largest(const parser::Array& images, std::int64_t abo
   return best ? std::optional(best->get("url").asString()) : std::nullopt;
 }
 
+// One that is too large would be so the next time, too.
+bool isNone(const Response& response) { return response.status == 204 || response.isTooLarge; }
+
 BusClient::Avatar avatarIn(const Response& response, const char* what, std::int64_t registrationId,
                            const std::optional<std::string>& largeUrl) {
   BusClient::Avatar avatar{response.headers.get("Content-Type"), response.entity, largeUrl};
@@ -36,20 +39,24 @@ BusClient::Avatar avatarIn(const Response& response, const char* what, std::int6
 
 }  // namespace
 
-void ContactAvatars::requestDirtyAvatars() {
+void ContactAvatars::requestDirtyAvatars(bool isNewPass) {
   if (!batch_.empty()) {
     YUL_LOG(5) << logName << ": Not requesting contact avatars because a request is outstanding";
     return;
   }
   std::vector<data::Contact> contacts;
   if (!data::Contact::loadDirtyAvatars(core_.db, contacts, std::nullopt)) return;
-  // What couldn't be had comes behind the others.
+  // What couldn't be had comes behind the others, in another pass.
   const auto hasFailed = [this](const data::Contact& contact) {
     return failed_.contains(contact.user.regId.value());
   };
-  if (std::ranges::all_of(contacts, hasFailed)) failed_.clear();
+  if (isNewPass) {
+    inARow_ = std::max(inARow_, 0);
+    if (std::ranges::all_of(contacts, hasFailed)) failed_.clear();
+  }
   std::erase_if(contacts, hasFailed);
-  if (contacts.size() > batchSize_) contacts.erase(contacts.begin() + batchSize_, contacts.end());
+  const std::size_t most = inARow_ < batchSize_ ? 1 : batchSize_;
+  if (contacts.size() > most) contacts.erase(contacts.begin() + most, contacts.end());
   for (const data::Contact& contact : contacts) {
     const std::int64_t id = contact.user.regId.value();
     const auto& url = contact.smallAvatarUrl;
@@ -67,32 +74,26 @@ void ContactAvatars::dropDownload(std::int64_t registrationId) {
 void ContactAvatars::prv_onBatchResult(std::int64_t registrationId, Outcome::type outcome,
                                        const BusClient::Avatar& avatar) {
   const auto entry = batch_.extract(registrationId);
-  if (entry && entry.mapped().isDropped) {
+  const bool isDropped = entry && entry.mapped().isDropped;
+  const bool later = outcome == Outcome::TemporaryFailure;
+  if (isDropped) {
     YUL_LOG(5) << logName << ": Ignoring avatar for registrationId=" << registrationId
                << " because it has changed since it was requested";
-    return prv_onTried(true);
-  }
-  const bool later = outcome == Outcome::TemporaryFailure;
-  if (outcome != Outcome::Success) {
+  } else if (outcome != Outcome::Success) {
     YUL_LOG(4) << logName
                << ": Failed to retrieve avatar for contact registrationId=" << registrationId
                << (later ? "; will retry later" : "; no avatar will be retrieved");
   }
-  if (later) {
+  if (isDropped || (!later && core_.onContactAvatar(
+                                  registrationId, avatar.contentType, avatar.image,
+                                  data::avatar::hashAvatar(core_.crypto, avatar.image),
+                                  entry ? entry.mapped().url : std::nullopt, avatar.largeUrl))) {
+    inARow_ = std::max(inARow_, 0) + 1;
+  } else {
     failed_.insert(registrationId);
-    return prv_onTried(false);
+    inARow_ = std::min(inARow_, 0) - 1;
   }
-  const bool stored =
-      core_.onContactAvatar(registrationId, avatar.contentType, avatar.image,
-                            data::avatar::hashAvatar(core_.crypto, avatar.image),
-                            entry ? entry.mapped().url : std::nullopt, avatar.largeUrl);
-  prv_onTried(stored);
-}
-
-// The next batch follows one in which anything got done.
-void ContactAvatars::prv_onTried(bool isDone) {
-  hasProgress_ |= isDone;
-  if (batch_.empty() && std::exchange(hasProgress_, false)) owner_.doAvatarRequests();
+  if (batch_.empty() && inARow_ > -batchSize_) requestDirtyAvatars(false);
 }
 
 bool ContactAvatars::lookUp(std::int64_t registrationId, Callback callback) {
@@ -106,7 +107,7 @@ bool ContactAvatars::lookUp(std::int64_t registrationId, Callback callback) {
 
 void ContactAvatars::prv_onLookUp(const Response& response, std::int64_t registrationId,
                                   const Callback& callback) {
-  if (response.status == 204) return callback(Outcome::Success, {});
+  if (isNone(response)) return callback(Outcome::Success, {});
   if (const auto outcome = requests_.checkResponse(response); outcome != Outcome::Success) {
     return callback(outcome, {});
   }
@@ -133,7 +134,7 @@ bool ContactAvatars::download(const std::string& url, std::int64_t registrationI
                               Callback callback, const std::optional<std::string>& largeUrl) {
   const auto onResponse = [this, registrationId, callback = std::move(callback),
                            largeUrl](const Response& response) {
-    if (response.status == 204) return callback(Outcome::Success, {});
+    if (isNone(response)) return callback(Outcome::Success, {});
     const auto outcome = requests_.checkResponse(response, false);
     if (response.status == 401) return callback(Outcome::PermanentFailure, {});  // no token helps
     if (outcome != Outcome::Success) return callback(outcome, {});

@@ -12,12 +12,12 @@ class ContactAvatars {
  public:
   using Callback = BusClient::AvatarCallback;
 
-  ContactAvatars(BusClient& owner, const BusClient::Neighbours& core, Requests& requests,
-                 std::uint32_t batchSize)
-      : owner_(owner), core_(core), requests_(requests), batchSize_(batchSize) {}
+  ContactAvatars(const BusClient::Neighbours& core, Requests& requests, int batchSize)
+      : core_(core), requests_(requests), batchSize_(batchSize) {}
 
-  // Of the contacts whose picture has changed, a batch at a time.
-  void requestDirtyAvatars();
+  // Of the contacts whose picture has changed: a batch at a time or, since one has failed, one by
+  // one until as many as a batch has have come. The pass ends when as many have failed in a row.
+  void requestDirtyAvatars(bool isNewPass = true);
 
   // What is under way of this contact's shows a picture that he has changed since.
   void dropDownload(std::int64_t registrationId);
@@ -32,18 +32,16 @@ class ContactAvatars {
                     const Callback& callback);
   void prv_onBatchResult(std::int64_t registrationId, Outcome::type outcome,
                          const BusClient::Avatar& avatar);
-  void prv_onTried(bool isDone);
 
-  BusClient& owner_;
   const BusClient::Neighbours& core_;
   Requests& requests_;
-  const std::uint32_t batchSize_;
+  const int batchSize_;
   struct Download {
     std::optional<std::string> url;  // the stored one of the small picture
     bool isDropped = false;
   };
   std::map<std::int64_t, Download> batch_;
-  bool hasProgress_ = false;       // in that batch
+  int inARow_ = batchSize_;        // so many have come or, below 0, have failed
   std::set<std::int64_t> failed_;  // by registration id, as in the batch
 };
 

@@ -110,8 +110,8 @@ PinList readPins(const parser::Object& reply) {
 void answerTokenRequest(const Response& response, const yul::qaid::TokenCallback& callback) {
   if (response.status != 200) {
     YUL_LOG(4) << logName << ": Received failure " << response;
-    const bool refused = response.status > 0 && response.status < 500;
-    return callback(refused ? Status::PermanentFailure : Status::TemporaryFailure, {}, {}, {});
+    return callback(response.isLater() ? Status::TemporaryFailure : Status::PermanentFailure, {},
+                    {}, {});
   }
   const auto read = [](const parser::Object& reply) {
     const std::int64_t now = data::nowInMilliseconds();

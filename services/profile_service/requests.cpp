@@ -99,8 +99,8 @@ Outcome::type Requests::checkResponse(const Response& response, bool refreshOn40
     YUL_LOG(5) << logName << ": Requesting new QAID token in response to failed request";
     prv_refreshToken(true, {});
   }
-  return status == 0 || status == 401 || status >= 500 ? Outcome::TemporaryFailure
-                                                       : Outcome::PermanentFailure;
+  return status == 401 || response.isLater() ? Outcome::TemporaryFailure
+                                             : Outcome::PermanentFailure;
 }
 
 bool Requests::checkQaidToken(std::function<void()> onToken) {

@@ -85,6 +85,40 @@ TEST_F(ProfileService, AvatarsThatCantBeHadDontHoldUpOthers) {
   });
 }
 
+TEST_F(ProfileService, AnAvatarStaysWhileTheServiceIsOverloaded) {
+  startAsContacts({ann, bob});
+  const std::string picture = chooseAvatar(ann, 64);
+  seesAvatar(bob, picture);
+  bob.stop();
+  bob.sql("update Contacts set AvatarState = 1");
+  server.script("GET *avatar*", {.status = 429}, server.always);
+  bob.forget();
+  bob.start();
+  bob.awaitLog("; will retry later");
+  bob.settle();
+  EXPECT_THAT(bob.shown(R"({"listChange":{"type":"user"}})"), testing::IsEmpty());
+  server.behave();
+  bob.pass();
+  seesAvatar(bob, picture);
+}
+
+TEST_F(ProfileService, AfterAFailureAvatarsComeOneByOne) {
+  const auto asks = [](int id) { return fill("GET */profiles/$/avatar", id); };
+  bob.setUp(crowd(12));
+  bob.sql("update Contacts set AvatarState = 1");
+  for (int id = 5000; id < 5005; ++id) server.script(asks(id), {.status = 500}, server.always);
+  server.hold(asks(5005));
+  bob.start();
+  eventually("the next one", [&] {
+    bob.pass();
+    return !server.calls(asks(5005)).empty();
+  });
+  bob.settle();
+  EXPECT_TRUE(server.calls(asks(5006)).empty());
+  server.release();
+  server.awaitCall(asks(5011));  // in the same pass
+}
+
 TEST_F(ProfileService, AnAvatarChangedDuringItsDownloadIsFetchedAgain) {
   startAsContacts({ann, bob});
   server.hold("GET /avatars/*");
