@@ -55,6 +55,15 @@ bool CloudTransferManager::Transfer::shouldReport(std::uint64_t count) {
   return true;
 }
 
+void CloudTransferManager::Transfer::stop(bool beginsAnew) {
+  inProgress = false;
+  if (!std::exchange(hasMoved, false)) return;
+  if (beginsAnew && breaks_) {
+    dueTime_ = yul::io::Clock::now() + std::chrono::minutes(1 << std::min(breaks_, 6));
+  }
+  ++breaks_;
+}
+
 yul::http::RequestOptions CloudTransferManager::prv_requestOptions() const {
   yul::http::RequestOptions options;
   options.timeout = owner_.options.cloud.responseTimeout.count();
@@ -66,13 +75,18 @@ void CloudTransferManager::retry() {
   YUL_LOG(6) << *this << ": There are " << uploads_.size() << " upload(s) and " << downloads_.size()
              << " download(s)";
   for (const auto& [path, upload] : uploads_) {
-    if (upload->inProgress) continue;
+    if (!upload->isDue()) continue;
     YUL_LOG(6) << *this << ": Retrying upload of " << quotedPath(path);
     prv_upload(upload);
     break;
   }
   for (const auto& [id, download] : downloads_) {
-    if (!download->inProgress && prv_restart(download)) break;
+    if (download->isDue() && prv_restart(download)) break;
+  }
+  while (!waitingPictures_.empty() && !owner_.tooManyTransfers()) {
+    const auto pictureId = waitingPictures_.front();
+    waitingPictures_.pop_front();
+    acceptPicture(pictureId);
   }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <map>
 #include <vector>
 
@@ -16,7 +17,7 @@ namespace kmx::core {
 
 // Files that go through a store in the cloud: the sender uploads one once, and offers each
 // recipient its URL. A request that gets no answer waits for retry(), until the transfer's time is
-// up.
+// up. A download then asks for the rest only, if the store can do that.
 class CloudTransferManager : public yul::Concern<FileTransferManager> {
  public:
   // One who gets an offer when the upload is done.
@@ -40,7 +41,8 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
   void download(Wanted wanted, std::unique_ptr<yul::os::File> target);
   // To the path that its record has. No user has chosen that, so there are limits.
   void fetchPicture(const TransferIdentity& identity, const data::FileTransfer& record);
-  void retry();  // one upload and one download that the network had stopped
+  // One upload and one download that the network had stopped, and pictures for which there is room.
+  void retry();
 
   // The user's answers; false for what is no cloud transfer.
   bool accept(std::int64_t recordId, const std::string& path);
@@ -72,14 +74,18 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
   void prv_download(const std::shared_ptr<Download>& download,
                     std::shared_ptr<yul::os::File> target);
   bool prv_restart(const std::shared_ptr<Download>& download);
-  bool prv_downloadProgress(Download& download, std::uint64_t count);
-  void prv_downloadCompleted(Download& download, const yul::http::Response& response);
+  bool prv_downloadProgress(Download& download);
+  void prv_downloadCompleted(const std::shared_ptr<Download>& download,
+                             const yul::http::Response& response);
+  void prv_downloadStopped(Download& download, const yul::http::Response& response);
   bool prv_endIfTooLarge(Download& download, std::uint64_t size);
   void prv_abort(Download& download, data::FileTransfer::AbortReason::type reason);
 
   // Requests and timers know their transfer weakly: one that is taken out of here hears no more.
   std::multimap<std::string, std::shared_ptr<Upload>> uploads_;  // by path
   std::map<std::int64_t, std::shared_ptr<Download>> downloads_;  // by record
+  std::deque<std::int64_t>
+      waitingPictures_;  // that would have been too many; the user may come first
 };
 
 std::ostream& operator<<(std::ostream& out, const CloudTransferManager&);

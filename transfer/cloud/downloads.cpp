@@ -4,6 +4,7 @@
 
 #include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
+#include "runtime/text/printed.h"
 #include "transfer/cloud/transfers.h"
 #include "transfer/common.h"
 #include "transfer/files/incoming_file.h"
@@ -12,6 +13,15 @@ namespace kmx::core {
 
 using namespace detail;
 using yul::http::Response;
+using yul::string::printed;
+
+namespace {
+std::optional<std::uint64_t> sizeOf(const std::string& path) {
+  std::error_code error;
+  const std::uint64_t size = std::filesystem::file_size(path, error);
+  return error ? std::nullopt : std::optional(size);
+}
+}  // namespace
 
 void CloudTransferManager::download(Wanted wanted, std::unique_ptr<yul::os::File> target) {
   YUL_LOG(5) << *this << ": Attempting to download " << yul::http::loggedUrl(wanted.url) << " to "
@@ -27,7 +37,8 @@ void CloudTransferManager::download(Wanted wanted, std::unique_ptr<yul::os::File
 
 void CloudTransferManager::fetchPicture(const TransferIdentity& identity,
                                         const FileTransfer& record) {
-  if (owner_.tooManyTransfers()) {  // it waits for the user
+  if (owner_.tooManyTransfers()) {
+    waitingPictures_.push_back(identity.pictureId);
     return owner_.records->applyUpdate(identity, {.state = RecordState::Offered});
   }
   const auto& options = owner_.options;
@@ -57,17 +68,23 @@ void CloudTransferManager::prv_download(const std::shared_ptr<Download>& downloa
                                         std::shared_ptr<yul::os::File> target) {
   YUL_LOG(7) << *this << ": Attempting " << *download;
   auto options = prv_requestOptions();
+  download->start = ::lseek(target->descriptor(), 0, SEEK_CUR);
+  if (download->start) options.addHeader("Range", printed("bytes=", download->start, '-'));
   options.responseFile = std::move(target);
+  options.collectHeaders = true;
   options.logRequestEntity = true;
   const auto id = download->wanted.identity.recordId;
   options.progress = [this, weak = std::weak_ptr(download),
                       id](const yul::http::ProgressInfo& info) {
-    if (const auto download = weak.lock()) return prv_downloadProgress(*download, info.downloadNow);
+    if (const auto download = weak.lock()) {
+      download->hasMoved |= info.downloadNow > 0;
+      return prv_downloadProgress(*download);
+    }
     YUL_LOG(4) << *this << ": Unable to find download to report progress for id=" << id;
     return false;
   };
   const auto completion = [this, weak = std::weak_ptr(download), id](const Response& response) {
-    if (const auto download = weak.lock()) return prv_downloadCompleted(*download, response);
+    if (const auto download = weak.lock()) return prv_downloadCompleted(download, response);
     YUL_LOG(4) << *this << ": Unable to find download to report result for id=" << id;
   };
   download->inProgress = core_.http.sendRequest(completion, download->wanted.url, options);
@@ -77,8 +94,11 @@ void CloudTransferManager::prv_download(const std::shared_ptr<Download>& downloa
 }
 
 bool CloudTransferManager::prv_restart(const std::shared_ptr<Download>& download) try {
-  prv_download(download, std::make_shared<yul::os::File>(download->file.path(),
-                                                         O_WRONLY | O_TRUNC | O_NOFOLLOW));
+  const int anew = download->goesOn ? 0 : O_TRUNC;
+  auto target =
+      std::make_shared<yul::os::File>(download->file.path(), O_WRONLY | O_NOFOLLOW | anew);
+  ::lseek(target->descriptor(), 0, SEEK_END);
+  prv_download(download, std::move(target));
   return true;
 } catch (const yul::os::system_error& error) {
   YUL_LOG(2) << *this
@@ -87,7 +107,8 @@ bool CloudTransferManager::prv_restart(const std::shared_ptr<Download>& download
   return false;
 }
 
-bool CloudTransferManager::prv_downloadProgress(Download& download, std::uint64_t count) {
+bool CloudTransferManager::prv_downloadProgress(Download& download) {
+  const auto count = sizeOf(download.file.path()).value_or(0);
   YUL_LOG(7) << *this << ": Downloaded " << count << " bytes for " << download;
   if (prv_endIfTooLarge(download, count)) return false;
   if (download.shouldReport(count)) {
@@ -96,19 +117,22 @@ bool CloudTransferManager::prv_downloadProgress(Download& download, std::uint64_
   return true;
 }
 
-void CloudTransferManager::prv_downloadCompleted(Download& download, const Response& response) {
-  if (response.status == 0) {
-    YUL_LOG(3) << *this << ": Download for " << download << " stopped with " << response
-               << "; will try again later";
-    download.inProgress = false;
+void CloudTransferManager::prv_downloadCompleted(const std::shared_ptr<Download>& shared,
+                                                 const Response& response) {
+  auto& download = *shared;
+  const auto size = sizeOf(download.file.path());
+  const bool isPart = response.status == 206;
+  if (response.isLater()) return prv_downloadStopped(download, response);
+  if (download.start && (isPart ? size != download.size : response.status != 200)) {
+    YUL_LOG(4) << *this << ": No rest to be had for " << download << ": " << response
+               << "; asking for the whole";
+    download.mayAskForParts = download.goesOn = download.inProgress = false;
+    prv_restart(shared);
     return;
   }
-  if (response.status != 200) return prv_abort(download, AbortReason::CloudServerError);
+  if (response.status != 200 && !isPart) return prv_abort(download, AbortReason::CloudServerError);
 
   const auto& wanted = download.wanted;
-  std::error_code error;
-  std::optional<std::uint64_t> size = std::filesystem::file_size(download.file.path(), error);
-  if (error) size.reset();
   if (prv_endIfTooLarge(download, size.value_or(0))) return;
   if (wanted.destination &&
       !IncomingFile::moveStagingFile(download.file.path(), *wanted.destination)) {
@@ -120,6 +144,18 @@ void CloudTransferManager::prv_downloadCompleted(Download& download, const Respo
         wanted.identity, {.state = RecordState::Done, .totalSize = size, .bytesTransferred = size});
   }
   retry();
+}
+
+void CloudTransferManager::prv_downloadStopped(Download& download, const Response& response) {
+  YUL_LOG(3) << *this << ": Download for " << download << " stopped with " << response
+             << "; will try again later";
+  // An answer that was cut short: is it the store's, and did that send what was asked for?
+  if (const auto& headers = response.headers; response.status == 0 && !headers.empty()) {
+    if (download.start && headers.get("Content-Range").empty()) download.mayAskForParts = false;
+    download.goesOn = download.mayAskForParts &&
+                      (download.start || headers.get("Content-Length") == printed(download.size));
+  }
+  download.stop(!download.goesOn);
 }
 
 bool CloudTransferManager::prv_endIfTooLarge(Download& download, std::uint64_t size) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "runtime/http/logged_url.h"
+#include "runtime/io/clock.h"
 #include "runtime/io/timer_task.h"
 #include "runtime/os/unlinker.h"
 #include "transfer/cloud/cloud_transfer_manager.h"
@@ -15,10 +16,18 @@ struct CloudTransferManager::Transfer {
   void startTimer(const CloudTransferManager& manager, std::function<void()> onTimeout);
   bool shouldReport(std::uint64_t count);  // in steps of two percent
 
+  // The network has stopped it. What begins anew waits ever longer, from the second time on that it
+  // has cost data.
+  void stop(bool beginsAnew);
+  bool isDue() const { return !inProgress && yul::io::Clock::now() >= dueTime_; }
+
   const std::uint64_t size;  // 0 when it isn't known
   bool inProgress = false;   // a request is running
+  bool hasMoved = false;     // in that request
 
  private:
+  yul::io::Clock::time_point dueTime_;
+  int breaks_ = 0;
   std::shared_ptr<yul::io::TimerTask> cleanupTimer_;
   std::uint64_t lastReported_ = 0;
 };
@@ -48,6 +57,9 @@ struct CloudTransferManager::Download : Transfer {
 
   const Wanted wanted;
   yul::os::Unlinker file;
+  std::uint64_t start = 0;  // where the part begins that the request asks for
+  bool goesOn = false;      // what has come is the beginning of the file
+  bool mayAskForParts = true;
 };
 
 }  // namespace kmx::core

@@ -127,6 +127,7 @@ void CloudTransferManager::prv_upload(const std::shared_ptr<Upload>& upload) {
 void CloudTransferManager::prv_uploadProgress(Upload& upload, std::uint64_t count) {
   YUL_LOG(7) << *this << ": Uploaded " << count
              << " bytes for file=" << quotedPath(upload.source->path()) << ", " << upload;
+  upload.hasMoved |= count > 0;
   if (!upload.shouldReport(count)) return;
   for (const auto& recipient : upload.recipients) {
     YUL_LOG(7) << *this << ": Reporting progress for file=" << quotedPath(upload.source->path())
@@ -140,8 +141,7 @@ void CloudTransferManager::prv_uploadCompleted(Upload& upload, const Response& r
   if (response.status == 0) {
     YUL_LOG(3) << *this << ": Upload for file=" << quotedPath(upload.source->path())
                << " stopped with " << response << "; will try again later";
-    upload.inProgress = false;
-    return;
+    return upload.stop(true);
   }
   prv_remove(upload);  // the completion still holds it
   prv_reportUploadResult(upload, downloadUrlIn(*this, response));

@@ -1,3 +1,4 @@
+#include "programs/server/services/file_store.h"
 #include "testing/pictures.h"
 #include "testing/transfer_story.h"
 
@@ -7,6 +8,8 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+using namespace std::chrono_literals;
+
 constexpr auto uploads = "POST /store/*", downloads = "GET /store/*";
 const server::Reply noAnswer{.raw = "", .then = server::HttpServer::Then::Close};
 
@@ -14,6 +17,17 @@ struct Cloud : TransferStory {
   void begin(Phones phones) {
     startProtected(*this, phones, cloudClient);
     chat = startChat(ann, bob);
+  }
+  // Each connection breaks when it has brought 20,000 bytes.
+  void breakDownloads() {
+    server.spoil([](const server::Call& call, server::Reply& reply) {
+      if (!call.matches(downloads) || reply.body.size() <= 20000) return;
+      std::string raw =
+          fill("HTTP/1.1 $ Part\r\nContent-Length: $\r\n", reply.status, reply.body.size());
+      for (const auto& header : reply.headers) raw += header + "\r\n";
+      reply.raw = raw + "\r\n" + reply.body.substr(0, 20000);
+      reply.then = server::HttpServer::Then::Close;
+    });
   }
   const std::string bytes = noise(60000);
 };
@@ -94,6 +108,63 @@ TEST_F(Cloud, WhatWaitsForTheStoreStopsNothingElse) {
   bob.say(R"({"fileTransferSend":{"path":"$","description":"","to":["$"]}})",
           fileWith("small.bin", "small"), startChat(bob, ann));
   bob.seesIn("fileTransfer", R"({"incoming":false,"status":"Done"})");
+}
+
+TEST_F(Cloud, ADownloadThatBreaksAsksForTheRest) {
+  begin({ann, bob});
+  send(fileWith("a.bin", bytes));
+  const std::string id = added(bob)["id"];
+  breakDownloads();
+  server.script(downloads, {.status = 503, .body = "later"});
+  accept(bob, id, folder / "got");
+  eventually("the file", [&] {
+    bob.pass();
+    return bob.element("fileTransfer", fill(R"({"id":"$"})", id))["status"] == "Done";
+  });
+  EXPECT_TRUE(bytesOf(folder / "got") == bytes);
+  EXPECT_EQ(server.calls(downloads).size(), 1u + 3u);
+}
+
+TEST_F(Cloud, WhatBeginsAnewAfterEachBreakWaits) {
+  const auto waits = [&](Phone& phone, const char* calls) {
+    eventually("a second try", [&] {
+      phone.pass();
+      return server.calls(calls).size() >= 2;
+    });
+    phone.awaitLog("will try again later", 2);
+    for (int i = 0; i < 5; ++i) phone.pass(), phone.settle();
+    server.behave();
+    phone.sleep(2min);
+    phone.pass();
+  };
+  ann.sleep(0s), bob.sleep(0s);
+  begin({ann, bob});
+  server.script(uploads, noAnswer, server.always);
+  send(fileWith("a.bin", bytes));
+  waits(ann, uploads);
+  const std::string id = added(bob)["id"];
+  EXPECT_EQ(server.calls(uploads).size(), 3u);
+
+  server.use<server::FileStore>()->knowsRanges = false;
+  breakDownloads();
+  accept(bob, id, folder / "got");
+  waits(bob, downloads);
+  becomes(bob, id, "Done");
+  EXPECT_TRUE(bytesOf(folder / "got") == bytes);
+  EXPECT_EQ(server.calls(downloads).size(), 3u);
+}
+
+TEST_F(Cloud, PicturesThatWouldBeTooManyAtOnceComeLater) {
+  bob.options.settings.core["fileTransfer.maxConcurrentTransfers"] = "1";
+  begin({ann, bob});
+  server.hold(downloads);
+  std::vector<std::string> ids;
+  for (const std::uint32_t width : {1600, 1500, 1400}) {
+    sendPicture(fileWith(std::to_string(width), makeJpeg(samplePixels(width, 1200))));
+    ids.push_back(added(bob, "picture")["id"]);
+  }
+  server.behave();
+  for (const auto& id : ids) bob.seesIn("picture", R"({"id":"$","status":"Idle"})", id);
 }
 
 TEST_F(Cloud, WhatWasOfferedOrUnderWayIsStillThereAfterAKill) {

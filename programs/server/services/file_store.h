@@ -10,6 +10,7 @@ class FileStore : public Service {
   explicit FileStore(Server& server);
 
   std::vector<std::string> files;  // a URL ends in the index
+  bool knowsRanges = true;
 };
 
 }  // namespace server
