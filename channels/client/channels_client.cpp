@@ -140,7 +140,8 @@ void ChannelsClient::prv_trackUrlPrefix(const std::string& url, const Response& 
                << " is not a KMX Channels REST request";
     return prv_resetUrlPrefix(false);
   }
-  if (response.timedOut()) return prv_resetUrlPrefix(true);
+  // A page says that the service is elsewhere, or closed.
+  if (response.status == 0 || response.entity.starts_with('<')) return prv_resetUrlPrefix(true);
   const auto answering = hostOf(response.effectiveUrl);
   if (answering == current || answering.empty()) return prv_resetUrlPrefix(false);
   urlPrefix_.replace(current.data() - urlPrefix_.data(), current.size(), answering);

@@ -16,6 +16,7 @@ using core::ZdrsLocation;
 using yul::io::Clock;
 
 constexpr char className[] = "kmx::channels::LocationReporter";
+constexpr std::chrono::minutes firstPause{5}, longestPause{6 * 60};  // of withdrawals
 
 // In metres, along the surface of the earth.
 double distance(const ZdrsLocation& from, const ZdrsLocation& to) {
@@ -54,15 +55,24 @@ bool LocationReporter::setEnabled(bool enabled, std::uint32_t now) {
   changes.isLocationReportingEnabled = enabled;
   if (!profile_.update(changes)) return false;
   YUL_LOG(5) << className << ": Location reporting is now " << (enabled ? "en" : "dis") << "abled";
+  prv_cancelReportTimer();
   if (enabled) {
     lastKnown_ = lastReported_ = std::nullopt;
     nextReportTime_ = Clock::now();
   } else {
-    routing_.reportLocation(ZdrsLocation(90, 180, 0, now), {});  // stands for "nowhere"
-    prv_cancelReportTimer();
+    prv_withdraw(ZdrsLocation(90, 180, 0, now), firstPause);  // stands for "nowhere"
   }
   if (pollingChanged_) pollingChanged_(enabled);
   return true;
+}
+
+// Else the service would keep the last position.
+void LocationReporter::prv_withdraw(const ZdrsLocation& nowhere, std::chrono::minutes pause) {
+  routing_.reportLocation(nowhere, [=, this](bool success) {
+    if (success || prv_isEnabled()) return;
+    prv_schedule([=, this] { prv_withdraw(nowhere, std::min(2 * pause, longestPause)); },
+                 "Withdraw location from ZDRS", pause);
+  });
 }
 
 void LocationReporter::handleReportLocation(const yul::json::parser::Object& body) {
@@ -111,13 +121,17 @@ void LocationReporter::prv_onLocationSent(bool success) {
   }
   pending_.reset();
   if (!prv_isEnabled()) return;
-  prv_cancelReportTimer();
   YUL_LOG(7) << className << ": Scheduling timer task to send last known location in "
              << options_.maxUpdateInterval.count() << " ms";
-  timer_ = std::make_shared<yul::io::TimerTask>(
-      [this] { yul::guarded(className, [this] { prv_reportLastKnownLocation(); }); },
-      "Report last known location to ZDRS", options_.maxUpdateInterval, false);
-  loop_.schedule(timer_);
+  prv_schedule([this] { prv_reportLastKnownLocation(); }, "Report last known location to ZDRS",
+               options_.maxUpdateInterval);
+}
+
+void LocationReporter::prv_schedule(std::function<void()> report, const char* name,
+                                    std::chrono::milliseconds delay) {
+  prv_cancelReportTimer();
+  timer_ = loop_.schedule([report = std::move(report)] { yul::guarded(className, report); }, name,
+                          delay);
 }
 
 void LocationReporter::prv_reportLastKnownLocation() {

@@ -52,9 +52,12 @@ class LocationReporter {
 
  private:
   bool prv_isEnabled() const;
+  void prv_withdraw(const core::ZdrsLocation& nowhere, std::chrono::minutes pause);
   void prv_send(const core::ZdrsLocation& fix);
   void prv_onLocationSent(bool success);
   void prv_reportLastKnownLocation();
+  void prv_schedule(std::function<void()> report, const char* name,
+                    std::chrono::milliseconds delay);
   void prv_cancelReportTimer();
 
   kmx::data::Profile& profile_;

@@ -130,6 +130,7 @@ class ChannelMessenger {
     bool disableSuperChat;
     std::uint32_t maxCachedConversations;
     std::uint32_t tagMaxRequestItems;
+    std::chrono::milliseconds imageTimeout = std::chrono::minutes(15);  // of a transfer
     std::chrono::milliseconds resyncRetryDelay = std::chrono::minutes(5);
     std::chrono::milliseconds resyncInterval = std::chrono::hours(24);
     std::chrono::milliseconds resyncIntervalWithoutChannels = std::chrono::hours(5 * 24);

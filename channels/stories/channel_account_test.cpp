@@ -173,6 +173,7 @@ TEST_F(ChannelAccount, TheServicesOwnChannelIsSubscribedByItselfOnlyOnce) {
 TEST_F(ChannelAccount, TheLocationIsReportedWhenItHasMovedAndNowAndThen) {
   ann.options.settings.core["channels.location.minUpdateInterval"] = "0";
   ann.options.settings.core["logThreshold"] = "7";
+  ann.sleep(std::chrono::seconds(0));
   begin({ann});
   constexpr auto reports = "POST /routing/*/attribute";
   const auto turn = [&](bool on) {
@@ -194,18 +195,22 @@ TEST_F(ChannelAccount, TheLocationIsReportedWhenItHasMovedAndNowAndThen) {
   move("45.265625");  // 1.7 km
   move("45.5");
   ann.awaitLog("Scheduling timer task to send last known location", 2);
+  server.script(reports, {.status = 503});
   turn(false);
-  server.awaitCall(reports, 3);
+  ann.awaitLog("Response status=503"), ann.settle();
+  ann.sleep(std::chrono::minutes(5)), ann.settle();
+  server.awaitCall(reports, 4);
   using testing::HasSubstr;
   const auto calls = server.calls(reports);
   EXPECT_THAT(calls[0].body, HasSubstr("45.25"));
   EXPECT_THAT(calls[1].body, HasSubstr("45.5"));
   EXPECT_THAT(calls[2].body, HasSubstr("180"));
+  EXPECT_EQ(calls[3].body, calls[2].body);
 
   ann.options.settings.core["channels.location.maxUpdateInterval"] = "1";
   ann.restart();
   turn(true), move("46.5");
-  EXPECT_THAT(server.awaitCall(reports, 5).body, HasSubstr("46.5"));
+  EXPECT_THAT(server.awaitCall(reports, 6).body, HasSubstr("46.5"));
 }
 
 }  // namespace

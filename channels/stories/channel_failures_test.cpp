@@ -492,6 +492,28 @@ TEST_F(ChannelTrouble, APictureThatDoesntComeWholeIsShownFromItsUrlUntilItDoes) 
   EXPECT_EQ(contentsOf(change["elements"].at(0)["imagePath"]), "photo");
 }
 
+TEST_F(ChannelTrouble, APictureMayTakeLongerThanAnAnswer) {
+  const auto avatar = server.use<server::ChannelFiles>()->add("avatar");
+  service()->add(ann.ecoId, fill(R"({"avatarUrl":"$"})", avatar));
+  server.script("GET /channelfiles/*", {.status = 500}, server.always);
+  begin({ann});
+  ann.awaitLog("Error fetching image for channelId");
+  server.behave();
+  ann.options.settings.core["channels.responseTimeout"] = "2";
+  ann.restart();
+  for (const char* const held : {"* /channelfiles/*", "PUT */subscriptions/*"}) server.hold(held);
+  ann.element("channel", fill(R"({"uri":"$"})", news));
+  ann.say(R"({"requestListAdd":{"type":"pendingPost","elements":[
+                {"channelUri":"$","content":"look","imagePath":"$"}]}})",
+          news, picture(ann, "photo"));
+  server.awaitCall("* /channelfiles/*", 2);
+  subscribe(ann, uriOf("C2"));
+  ann.sees(R"({"channelSubscribeError":{"error":"GeneralFailure"}})");  // the time is up
+  server.release();
+  ann.seesIn("channel", R"({"imagePath":"*"})");
+  ann.seesIn("channelPost", R"({"content":"look"})");
+}
+
 TEST_F(ChannelTrouble, AServiceThatStaysSilentIsGivenUp) {
   begin({ann});
   ann.options.settings.core["channels.responseTimeout"] = "2";

@@ -303,10 +303,13 @@ TEST_F(ChannelReader, RecommendationsAreTakenIgnoredOrForced) {
 
 TEST_F(ChannelReader, StaysForAWhileWithTheHostThatTheServiceMovesHimTo) {
   beginWithChannel({bob});
-  const auto move = [&] {
-    auto moved = server.url("/kmxchannels/channels/C1/feeds?limit=1");
+  const auto redirect = [&](const char* path) {
+    auto moved = server.url(path);
     moved.replace(moved.find("127.0.0.1"), 9, "localhost");
     server.script("GET /kmxchannels/*/feeds", {.status = 302, .headers = {"Location: " + moved}});
+  };
+  const auto move = [&] {
+    redirect("/kmxchannels/channels/C1/feeds?limit=1");
     page(bob, "channelPost", news);
   };
   const auto isMoved = [&] {
@@ -314,6 +317,12 @@ TEST_F(ChannelReader, StaysForAWhileWithTheHostThatTheServiceMovesHimTo) {
     const auto calls = server.calls("GET /kmxchannels/*/feeds");
     return calls.back().headers.get("Host").starts_with("localhost:");
   };
+  server.script("GET /closed", server::Reply{.body = "<html>We are back soon</html>"});
+  redirect("/closed");
+  bob.say(R"({"requestSparseElements":{"type":"channelPost","id":"$"}})", news);
+  bob.sees(R"({"sparseElements":{"temporaryError":"GeneralFailure"}})");
+  EXPECT_FALSE(isMoved());
+
   move();
   EXPECT_TRUE(isMoved() && isMoved());
 

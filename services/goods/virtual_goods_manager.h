@@ -53,7 +53,7 @@ class VirtualGoodsManager {
     std::chrono::seconds minUpdateCheckInterval;
     std::chrono::seconds maxUpdateCheckInterval;
     std::chrono::seconds stickerRetryDelay{30};
-    std::chrono::milliseconds requestTimeout{30000};
+    std::chrono::milliseconds requestTimeout = std::chrono::minutes(15);  // pictures need it
     std::uint32_t maxResponseSize = 4 * 1024 * 1024;
     std::uint32_t maxStickerDownloads = 5;  // at a time
   };

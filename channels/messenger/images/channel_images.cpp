@@ -70,7 +70,7 @@ ChannelImages::ChannelImages(ChannelMessenger& owner, const ChannelMessenger::Ne
 bool ChannelImages::download(const std::string& url,
                              std::function<void(const Response&)> completion) {
   yul::http::RequestOptions options;
-  options.timeout = owner_.options.responseTimeout.count();
+  options.timeout = owner_.options.imageTimeout.count();
   options.maxResponseSize = owner_.options.maxImageSize;
   options.limitResponseSize = true;
   options.share = cookies_;

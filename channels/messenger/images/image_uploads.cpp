@@ -74,7 +74,7 @@ void ImageUploads::prv_upload(const Shared& upload) {
   options.addHeader("X-Corvina-Svc", "kmxchannels");
   options.addCredential("X-Corvina-Auth", *channel->mediaStorageAuthHeader);
   options.addHeader("User-Agent", core_.profile.userAgent());
-  options.timeout = owner_.options.responseTimeout.count();
+  options.timeout = owner_.options.imageTimeout.count();
   options.maxResponseSize = owner_.options.maxResponseSize;
   options.limitResponseSize = true;
   options.verifyTls = owner_.options.verifyCertificate;
