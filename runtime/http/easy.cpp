@@ -251,7 +251,10 @@ void Easy::prv_setMethod(const RequestOptions& options) {
       return;
     case Method::POST:
       prv_set(CURLOPT_POST, 1L);
-      prv_set(CURLOPT_FRESH_CONNECT, 1L);  // one that was kept may end at any moment
+      // A connection that was kept may end at any moment. After a login the request may go over one
+      // that has just been used.
+      prv_set(CURLOPT_FRESH_CONNECT, 1L);
+      prv_set(CURLOPT_MAXAGE_CONN, 1L);
       prv_set(CURLOPT_POSTREDIR, (options.postOn301 ? CURL_REDIR_POST_301 : 0L) |
                                      (options.postOn302 ? CURL_REDIR_POST_302 : 0L));
       break;

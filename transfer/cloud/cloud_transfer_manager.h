@@ -84,8 +84,7 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
   // Requests and timers know their transfer weakly: one that is taken out of here hears no more.
   std::multimap<std::string, std::shared_ptr<Upload>> uploads_;  // by path
   std::map<std::int64_t, std::shared_ptr<Download>> downloads_;  // by record
-  std::deque<std::int64_t>
-      waitingPictures_;  // that would have been too many; the user may come first
+  std::deque<std::int64_t> waitingPictures_;  // for a place, unless the user accepts them first
 };
 
 std::ostream& operator<<(std::ostream& out, const CloudTransferManager&);
