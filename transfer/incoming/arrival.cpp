@@ -1,5 +1,6 @@
 #include "transfer/incoming/arrival.h"
 
+#include "messaging/conversations/chats/conferences.h"
 #include "messaging/conversations/texts/ephemeral_messages.h"
 #include "messaging/conversations/texts/receiving.h"
 #include "messaging/conversations/texts/typing.h"
@@ -43,6 +44,13 @@ bool Arrival::prv_findConversationForInbound() try {
       return true;
     } catch (const data::not_found&) {
     }
+  // A member of a conference may not have heard that the user has left. Their chat of two would
+  // take its id, and become the conference when somebody else is invited.
+  auto& conferences = *core_.conversations.conferences;
+  if (blob_.convId && conferences.hasLeft(*blob_.convId)) {
+    conferences.sendConfLeave(*blob_.convId, key_.peer, {}, yul::yul_im::ConfLeaveReason::None);
+    return false;
+  }
   conversation_ = Conversation::getOrCreateContactChat(core_.db, sender_, blob_.convId, author_,
                                                        blob_.isOuterCircle.value_or(false));
   return true;

@@ -36,6 +36,7 @@ struct Conferring : ChatStory {
     EXPECT_EQ(note["senderUri"], userOf(phone, about)) << phone.displayName << ": " << type;
   }
   void leaveUnheard(Phone& phone, const std::string& chat) {
+    server.forget();
     treat(Type::ConfLeave, {server::Fate::Lose});
     stop(phone, chat);
     awaitSent(phone, Type::ConfLeave);
@@ -331,11 +332,18 @@ TEST_F(Conferring, AStrangerSpeaksForNobodyElse) {
 TEST_F(Conferring, WhatItsLastMemberWritesIsNotForAPrivateChat) {
   startAsContacts({ann, bob});
   const auto chat = talk(ann, bob);
-  ann.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", atAnn,
-          bob.pin);
-  leaveUnheard(bob, joins(bob));
-  write(ann, atAnn, "anybody?");
-  notes(ann, "ConfUserLeft", bob);
+  const std::string requests[] = {
+      R"({"textMessage":{"to":["$"],"text":"anybody?"}})",
+      fill(R"({"fileTransferSend":{"path":"$","description":"","to":["$"]}})",
+           ann.home() / "platform.cfg", Raw{"$"})};
+  for (const auto& request : requests) {
+    const auto conference = atAnn + std::to_string(&request - requests);
+    ann.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", conference,
+            bob.pin);
+    leaveUnheard(bob, joins(bob));
+    ann.say(request, conference);
+    notes(ann, "ConfUserLeft", bob);
+  }
   EXPECT_EQ(contents(bob), Texts{"hello"});
   EXPECT_EQ(externalIdOf(bob, chat.other), externalIdOf(ann, chat.own));
 }
