@@ -231,6 +231,16 @@ TEST_F(Backup, KnownUsersAreCompletedAndBadElementsSkipped) {
   EXPECT_EQ(old.db.value("select count(*) from SystemMessages"), "1");
 }
 
+TEST_F(Backup, WhoHadTheUsersPhoneBeforeComesBackAsHerself) {
+  old.db.run("update Users set RegIdIdent = 1001, Pin = '2a000001' where UserId = 0");
+  old.read(R"({"users":[{"id":7,"regId":1009,"pin":"2a000001"}],"conversations":[
+      {"externalId":"CHAT","users":[{"id":7,"active":true}],"messages":[
+        {"user":7,"type":"Text","timestamp":1,"externalId":1,"content":"hi"}]}]})");
+  EXPECT_THAT(old.db.column("select Content || RegIdIdent from TextMessages"
+                            " join Participants using (ParticipantId) join Users using (UserId)"),
+              ElementsAre("hi1009"));
+}
+
 TEST_F(Backup, WhoIsNoLongerInAChatComesBackAsOneWhoHasLeft) {
   old.read(chatOf({"a"}));
   old.read(R"({"users":[{"id":1,"pin":"2b000002"},{"id":2,"pin":"2c"}],"conversations":[

@@ -23,15 +23,18 @@ User::Fields fieldsOf(const parser::Object& element) {
   return fields;
 }
 
-// The first user who holds one of the identities. Those that somebody holds leave the fields.
+// The first user who holds one of the identities, unless he has another registration id. Those that
+// somebody holds leave the fields.
 std::optional<std::int64_t> takeHeld(db::MasterDb& db, User::Fields& fields) {
   std::optional<std::int64_t> first;
+  const auto id = fields.regId;
   const auto lookUp = [&](auto identity) {
     if (!(fields.*identity)) return;
     User::Fields alone;
     alone.*identity = fields.*identity;
     try {
-      first = first.value_or(User::find(db, alone).id);
+      const auto holder = User::find(db, alone);
+      if (!first && (!id || !holder.regId || id == holder.regId)) first = holder.id;
       (fields.*identity).reset();
     } catch (const yul::db::db_error& error) {
       if (isOfDatabase(error)) throw;
