@@ -44,8 +44,7 @@ void Main::prv_startUp(Service& service) {
   });
   conversations_.resending->resendPendingMessages();
   invitations_.resendPendingInvitations();
-  hvxMessenger_.accountPins->resume();
-  conversations_.early->resume();
+  hvxMessenger_.resumeWaiting();
 
   const auto& profile = store_.profile;
   if (profile.setupState() == data::SyncState::Success) {

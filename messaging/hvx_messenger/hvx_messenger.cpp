@@ -1,5 +1,7 @@
 #include "messaging/hvx_messenger/hvx_messenger.h"
 
+#include <algorithm>
+
 #include "messaging/cmime/cmime_messenger.h"
 #include "messaging/conversations/chats/conferences.h"
 #include "messaging/conversations/chats/early_messages.h"
@@ -24,6 +26,8 @@
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/hvx_messenger/presence/shared_locations.h"
 #include "messaging/invitations/invitation_manager.h"
+#include "protocol/account/registration.h"
+#include "protocol/contacts/contact_messages.h"
 #include "protocol/contacts/notifications.h"
 #include "protocol/packet.h"
 #include "runtime/db/errors.h"
@@ -32,8 +36,31 @@
 namespace kmx::core {
 
 namespace {
+
 constexpr std::size_t maxMessagesOfPeer = 16;  // in a packet; this client writes one
+
+// The account from which a packet says that it comes.
+std::optional<std::int64_t> idNamedIn(const yul::yul_im::Deserializer& content) {
+  using namespace yul::yul_im;
+  const auto id = content.info ? content.info->registrationId : std::nullopt;
+  const auto* pos = content.begin;
+  if (pos == content.end) return id;
+  if (*pos == Message::ContactVerification) {
+    // Who has got a contact's old phone says that the user is no contact there.
+    const bool isDenial =
+        ContactVerification(pos, content.end).state == ContactVerification::State::Failed;
+    return isDenial ? std::nullopt : id;
+  }
+  if (!id && *pos == Message::ChangeInfoBlob) {
+    return ChangeInfoBlob(pos, content.end).registrationId;
+  }
+  if (!id && *pos == Message::RegistrationInfo) {
+    return RegistrationInfo(pos, content.end).registrationId;
+  }
+  return id;
 }
+
+}  // namespace
 
 HvxMessenger::HvxMessenger(Neighbours neighbours, Options options)
     : core_(std::move(neighbours)),
@@ -110,6 +137,17 @@ void HvxMessenger::receiveWaiting(data::WaitingPacket& packet) {
   if (!packet.isOld && isHandled) packet.remove(core_.db);
 }
 
+void HvxMessenger::resumeWaiting() {
+  std::vector<data::WaitingPacket> packets;
+  data::WaitingPacket::loadAll(core_.db, packets);
+  const auto early = std::stable_partition(
+      packets.begin(), packets.end(),
+      [](const data::WaitingPacket& packet) { return packet.registrationId.has_value(); });
+  accountPins->resume({packets.begin(), early});
+  if (!core_.profile.isContactListSetUp()) return;  // then nothing from a peer is taken
+  for (auto& packet : std::span(early, packets.end())) receiveWaiting(packet);  // or it waits on
+}
+
 // What has waited for its conference doesn't wait for the profile service once more: each would
 // send it back to the other without end.
 bool HvxMessenger::prv_postpone(const yul::hvx::MessageIn& packet,
@@ -117,21 +155,14 @@ bool HvxMessenger::prv_postpone(const yul::hvx::MessageIn& packet,
   if (core_.conversations.early->isTaking() || !yul::pin::isValid(packet.from.address)) {
     return false;
   }
-  auto id = content.info ? content.info->registrationId : std::nullopt;
-  const auto* pos = content.begin;
-  if (!id && pos < content.end && *pos == yul::yul_im::Message::ChangeInfoBlob) {
-    id = yul::yul_im::ChangeInfoBlob(pos, content.end).registrationId;
-  }
-  return accountPins->postpone(id, yul::hvx::content_type::yulIm, packet);
+  return accountPins->postpone(idNamedIn(content), yul::hvx::content_type::yulIm, packet);
 }
 
-std::unique_ptr<data::User> HvxMessenger::getSenderUser(
-    const data::Pin& pin, const EnvelopeIn& envelope,
-    std::optional<std::int64_t> registrationId) const {
+std::unique_ptr<data::User> HvxMessenger::getSenderUser(const data::Pin& pin,
+                                                        const EnvelopeIn& envelope) const {
   GetUserOptions lookup(&envelope);
   lookup.create = false;
-  return core_.users.getUser(pin, registrationId ? registrationId : envelope.registrationId(),
-                             lookup);
+  return core_.users.getUser(pin, lookup);
 }
 
 void HvxMessenger::onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info) {

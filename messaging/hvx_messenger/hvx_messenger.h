@@ -153,18 +153,20 @@ class HvxMessenger {
 
   // A packet from the relay.
   yul::hvx::DeliveryResult::type receiveRelayMessage(const yul::hvx::MessageIn& packet);
-  // One that was stored until now.
+  // One that was stored until now. A packet waits first until it is known who its sender is
+  // (AccountPins), and then perhaps for the invitation to its conference (EarlyMessages).
   void receiveWaiting(data::WaitingPacket& packet);
+  void resumeWaiting();  // what waited when the last run ended
 
   // The one message at pos, which moves behind it. What was inside an EphemeralMessage (unwrapped
   // in dispatch.cpp) or a ProtectedMessage (by ProtectedMessages) comes back this way.
   void dispatchInbound(const EnvelopeIn& envelope, const std::uint8_t*& pos,
                        const std::uint8_t* end, const yul::hvx::Endpoint& from);
 
-  // The record of who has sent a message, brought up to date with what its packet tells. An id that
-  // the message itself gives holds over the packet's. Throws data::not_found for a stranger.
-  std::unique_ptr<data::User> getSenderUser(const yul::pin::Pin& pin, const EnvelopeIn& envelope,
-                                            std::optional<std::int64_t> registrationId = {}) const;
+  // The record of who has sent a message, brought up to date with what its packet tells. Throws
+  // data::not_found for a stranger.
+  std::unique_ptr<data::User> getSenderUser(const yul::pin::Pin& pin,
+                                            const EnvelopeIn& envelope) const;
 
   // Reports on what was sent, after the transport has seen to its queue: for transfers, else for
   // conversations; and for the account.

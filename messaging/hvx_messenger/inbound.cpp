@@ -55,7 +55,7 @@ void Inbound::withUser(std::string_view name, const data::Pin& pin, bool create,
     try {
       GetUserOptions options(&envelope);
       options.create = create;
-      user.emplace(core.users, core.users.getUser(pin, envelope.registrationId(), options));
+      user.emplace(core.users, core.users.getUser(pin, options));
       receiver(**user);
     } catch (const data::not_found&) {
       YUL_LOG(4) << messenger << ": Ignoring YUL_IM " << name << " from non-contact " << pin;

@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "messaging/hvx_messenger/contacts/account_pins.h"
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
@@ -288,6 +289,9 @@ std::optional<Contact> InvitationManager::prv_addOrUpdateContact(const Invitatio
   core_.users.addBlockedUserRequests(contact.user.uri(),
                                      contact.user.collateral().removedBlockedItems);
   core_.users.process(contact);
+  if (contact.user.changes & data::User::RegIdChanged) {
+    core_.hvxMessenger.accountPins->verify(contact.user);
+  }
   prv_settleInvitations(invitation, peer.pin);
   core_.hvxMessenger.contactList->processContactListRequests();
   if (contact.isNew) {

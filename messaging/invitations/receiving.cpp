@@ -170,7 +170,8 @@ void InvitationManager::prv_receiveNew(const Pin& from, std::string greeting, co
   if (!data::succeeds(printed(*this), failure, [&] { token = prv_matchToken(from, payload); })) {
     return;
   }
-  if (!isBarcode && !token && prv_isBlocked(from, payload)) {
+  const bool isBlocked = !isBarcode && prv_isBlocked(from, payload);
+  if (isBlocked && !(token && !token->mail.isTokenAccepted)) {
     YUL_LOG(5) << *this << ": Refusing to process Invite received from pin=" << from
                << "; currently blocking contact invitations from the sender";
     return;
@@ -188,9 +189,10 @@ void InvitationManager::prv_receiveNew(const Pin& from, std::string greeting, co
   }
 
   const char* const reason = prv_isKnownContact(from, payload) ? " whom is already a contact"
-                             : isBarcode                ? " with a valid QR auto-accept token"
-                             : token && token->admits() ? " with a valid AutoAcceptToken"
-                                                        : nullptr;
+                             : isBarcode ? " with a valid QR auto-accept token"
+                             : !isBlocked && token && token->admits()
+                                 ? " with a valid AutoAcceptToken"
+                                 : nullptr;
   const bool autoAccept = prv_mayAutoAccept() && reason && payload.securityQuestion.empty();
   const auto method = isBarcode ? Method::Barcode : token ? Method::Email : Method::Pin;
   auto invitation = prv_recordInboundInvitation(
@@ -325,13 +327,11 @@ bool InvitationManager::prv_isKnownContact(const Pin& from, const Data& payload)
 // A block outlasts a new phone on either side: there it may be known by the registration id only,
 // and as one of messages.
 bool InvitationManager::prv_isBlocked(const Pin& from, const Data& payload) const {
-  using Item = data::UserBlockedItem;
   const auto isBlocked = [&](const data::User::Fields& identity) {
     bool isFound = false;
     data::succeeds([&] {
       const auto user = data::User::find(core_.db, identity).uri();
-      isFound = Item::exists(core_.db, user, Item::Type::ContactInvitation) ||
-                Item::exists(core_.db, user, Item::Type::IncomingMessage);
+      isFound = data::UserBlockedItem::isBlocked(core_.db, user);
     });
     return isFound;
   };

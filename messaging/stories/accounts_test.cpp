@@ -1,3 +1,4 @@
+#include "programs/server/services/profiles.h"
 #include "protocol/account/device_switch.h"
 #include "protocol/account/registration.h"
 #include "protocol/chats/channel_messages.h"
@@ -319,6 +320,157 @@ TEST_F(Accounts, AContactWithoutANameKeepsTheOneThatHeWasGiven) {
   inject(ann, text, bob);
   gets(ann, "hi");
   EXPECT_THAT(known(ann), ElementsAre("Bob 1002 2b000002"));
+}
+
+// Phones that change hands.
+
+TEST_F(Accounts, WhoGetsAContactsOldPhoneIsSomebodyElse) {
+  startAsContacts({ann, bob});
+  const auto chat = talk(ann, bob).own;
+  const auto bobs = userOf(ann, bob);
+  bob.stop();
+  server.use<server::Messaging>(), std::erase_if(server.accounts, [&](const auto& account) {
+    return account.registrationId == bob.registrationId;
+  });
+  Phone eve{server, {bob.pin, 1005, "eco-e", "Eve"}};
+  eve.setUp();
+  eve.start();
+
+  // Until she is heard of, her phone tells Bob's friends that they aren't his contacts there.
+  write(ann, chat, "Bob?");
+  EXPECT_EQ(chatOf(ann.seesIn("message", R"({"type":"ContactReInvite"})")), chat);
+
+  eve.say(R"({"contactInvitation":{"pin":"$","greeting":"hi","categoryId":1}})", ann.pin);
+  const auto invitation = ann.seesIn("pendingContact", R"({"incoming":true,"status":"New"})");
+  EXPECT_NE(invitation["userUri"].str(), bobs);
+  ann.say(R"({"contactInvitationAccept":{"id":"$","categoryId":1}})", invitation["id"].str());
+  const Texts both{"Bob 1002 -", "Eve 1005 2b000002"};
+  eventually("the new contact", [&] { return known(ann) == both; });
+  reaches(ann, write(ann, chat, "for Bob"), "Failed");
+  EXPECT_NE(talk(eve, ann).other, chat);
+
+  // The server goes on listing both there.
+  server.use<server::Messaging>()->send(
+      ann.pin, *server.use<server::Messaging>()->records.at(ann.registrationId).book.delta());
+  ann.awaitLog("out of sync restoring");
+  ann.awaitLog("Applied ContactListUpdate", 1);
+  EXPECT_EQ(known(ann), both);
+
+  const server::Account moved{"2e000005", bob.registrationId, "eco-b", "Bob"};
+  server.enrol(moved, {});
+  send(wireText(1, "it's Bob", {}), moved);
+  EXPECT_EQ(chatOf(gets(ann, "it's Bob")), chat);
+}
+
+TEST_F(Accounts, WhomTheServerListsOnAContactsOldPhoneIsSomebodyElse) {
+  startAsContacts({ann, bob});
+  isListed({bob.pin, 1777, "Eve"});
+  ann.seesIn("user", R"({"pin":"$","regId":"1777"})", bob.pin);
+  EXPECT_THAT(known(ann), ElementsAre("Bob 1002 -", "Eve 1777 2b000002"));
+}
+
+TEST_F(Accounts, WhoeverHadTheUsersPhoneBeforeStaysHisContact) {
+  startAsContacts({ann, bob});
+  const auto chat = talk(bob, ann).other;
+  isListed({ann.pin, 1777, "Eve"});
+  ann.seesIn("user", R"({"regId":"1777"})");
+  ann.settle();
+  EXPECT_THAT(known(ann), ElementsAre("Bob 1002 2b000002", "Eve 1777 -"));
+  EXPECT_TRUE(ann.sql("select * from ContactListRequests").empty());
+  server.enrol({"2e000005", 1777, "eco-e", "Eve"}, {});
+  send(wireText(1, "it's Eve", {}), {"2e000005", 1777});
+  EXPECT_NE(chatOf(gets(ann, "it's Eve")), chat);
+}
+
+// Strangers.
+
+TEST_F(Accounts, AStrangersWordsAndHisBlockAreNeverThoseOfWhomeverHeNames) {
+  for (Phone* phone : {&bob, &cat}) phone->setUp();
+  startAsStrangers({ann});
+  const auto isBlockedAtService = [&](std::int64_t id) {
+    return server.use<server::Profiles>()->profiles[ann.registrationId].blocked.contains(id);
+  };
+  std::int32_t texts = 0;
+  const auto writes = [&](const server::Account& from, const std::string& words) {
+    auto text = wireText(++texts, words, {});
+    text.isOuterCircle = true;
+    send(text, from);
+  };
+  writes({cat.pin, bob.registrationId}, "abuse");
+  const auto chat = chatOf(gets(ann, "abuse"));
+  writes({cat.pin, 1777}, "more");
+  EXPECT_EQ(chatOf(gets(ann, "more")), chat);
+  ann.say(R"({"addUserBlockedItem":{"pin":"$","types":["All"]}})", cat.pin);
+  ann.seesIn("userBlockedItem", R"({"type":"All"})");
+  for (const std::int64_t id : {bob.registrationId, std::int64_t(1778)}) {
+    writes({cat.pin, id}, "still here");
+  }
+  ann.awaitLog("currently blocking messages from", 2);
+
+  writes(bob, "I'm Bob");
+  EXPECT_NE(chatOf(gets(ann, "I'm Bob")), chat);
+  EXPECT_FALSE(isBlockedAtService(bob.registrationId));
+
+  // Once his own number is known, the service hears of the block.
+  writes(cat, "me again");
+  eventually("the block", [&] { return ann.pass(), isBlockedAtService(cat.registrationId); });
+  writes({cat.pin, 1780}, "a new account");
+  ann.awaitLog("currently blocking messages from", 4);
+}
+
+TEST_F(Accounts, WhoHasBeenAcceptedUnderAWrongNumberLosesIt) {
+  startAsStrangers({ann, bob});
+  server.findAccount(bob.registrationId)->pin = "2e000005";
+  bob.say(R"({"contactInvitation":{"pin":"$","greeting":"hi","categoryId":1}})", ann.pin);
+  const std::string id = ann.seesIn("pendingContact", R"({"incoming":true})")["id"];
+  ann.say(R"({"contactInvitationAccept":{"id":"$","categoryId":1}})", id);
+  const auto isKnownAs = [&](const char* who) {
+    eventually(who, [&] {
+      const auto& book = server.use<server::Messaging>()->records.at(ann.registrationId).book;
+      return known(ann) == Texts{who} && ann.sql("select * from ContactListRequests").empty() &&
+             book.contacts.size() == 1 &&
+             book.contacts[0].registrationId.has_value() ==
+                 known(ann)[0].ends_with("1002 2b000002");
+    });
+  };
+  isKnownAs("Bob - 2b000002");
+  server.findAccount(bob.registrationId)->pin = bob.pin;
+  talk(bob, ann);
+  isKnownAs("Bob 1002 2b000002");
+}
+
+TEST_F(Accounts, AfterALongSilenceANewNumberMeansANewPerson) {
+  ann.sleep(0s);
+  startAsContacts({ann, bob});
+  server.script(lookUp, {.status = 503}, server::Server::always);
+  auto text = wireText(1, "I'm new here", {});
+  text.isOuterCircle = true;
+  send(text, {bob.pin, 1777});
+  ann.awaitLog("is on " + bob.pin);
+  eventually("the text", [&] {
+    ann.sleep(1min), ann.settle();
+    return contents(ann) == Texts{"I'm new here"};
+  });
+  EXPECT_THAT(known(ann), ElementsAre("Bob 1002 -"));
+}
+
+// What was on its way.
+
+TEST_F(Accounts, WhatWasOnItsWayToAnOldPhoneReachesTheNewOne) {
+  startAsContacts({ann, bob});
+  const auto chat = talk(ann, bob).own;
+  bob.stop();
+  const Texts words{"one", "two", "three"};
+  for (const auto& text : words) reaches(ann, write(ann, chat, text), "Sent");
+  const server::Account moved{"2e000005", bob.registrationId};
+  server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = moved.pin;
+  server.forget();
+  send(ChangeInfoBlob(moved.pin, "Bob", {}, {}, {}, {}, {}, {}, nullptr), moved);
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    const auto packet = awaitSent(ann, Type::TextMessage, i + 1);
+    EXPECT_THAT(packet.destinations, ElementsAre(moved.pin));
+    EXPECT_EQ(server::messageIn<yul::yul_im::TextMessage>(packet)->message, words[i]);
+  }
 }
 
 }  // namespace

@@ -195,14 +195,14 @@ TEST_F(ContactLists, TheServersChangesArriveAlsoWhenSomeAreMissed) {
   change([&](auto& book) { book.put({cat.pin, cat.registrationId, "Cat"}); });
   ann.seesIn("recentUpdate", R"({"type":"NewContact"})");
 
-  change([&](auto& book) { book.remove(bob.pin); }, false);
-  change([&](auto& book) { book.remove("77777777"); }, false);  // whom she doesn't know
+  change([&](auto& book) { book.remove({bob.pin}); }, false);
+  change([&](auto& book) { book.remove({"77777777"}); }, false);  // whom she doesn't know
   change([&](auto& book) { book.put({dan.pin, dan.registrationId, "Dan"}); });
   ann.seesRemoved("contact", R"({"uri":"*"})");
   EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2c000003 in 1 ", "2d000004 in 1 "));
 
   // A change of her own shows the gap.
-  change([&](auto& book) { book.remove(cat.pin); }, false);
+  change([&](auto& book) { book.remove({cat.pin}); }, false);
   ann.say(R"({"requestListChange":{"type":"user","elements":[{"uri":"$","nickname":"D"}]}})",
           uriOf(dan));
   ann.seesRemoved("contact", R"({"uri":"kmxpim://user/id/2"})");
@@ -304,7 +304,7 @@ TEST_F(ContactLists, AContactWithoutAPinGoesAlone) {
   start({ann});
   ann.say(R"({"contactRemove":{"uri":"$"}})", uri);
   ann.seesRemoved("contact", R"({"uri":"$"})", uri);
-  change([&](auto& book) { book.remove(cat.pin); });
+  change([&](auto& book) { book.remove({cat.pin}); });
   EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2b000002 in 1 "));
 }
 

@@ -6,6 +6,7 @@
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
 #include "store/master_db.h"
+#include "store/people/blocking.h"
 #include "store/people/collateral_changes.h"
 #include "store/people/contact.h"
 #include "store/query.h"
@@ -17,14 +18,13 @@ using db::Sql;
 
 namespace {
 
-constexpr auto active = Participant::State::Active, left = Participant::State::Left;
-
-std::optional<User> findByPinAlone(MasterDb& db, const Pin& pin) try {
-  auto user = User::find(db, {.pin = pin});
-  return user.regId || user.id == 0 ? std::nullopt : std::optional(std::move(user));
+std::optional<User> findUser(MasterDb& db, const User::Fields& identity) try {
+  return User::find(db, identity);
 } catch (const not_found&) {
   return std::nullopt;
 }
+
+constexpr auto active = Participant::State::Active, left = Participant::State::Left;
 
 // What somebody has vouched for belongs to the device, too.
 void takeSigningKey(const Conversation& chat, const User& user, const User& former) try {
@@ -145,11 +145,40 @@ void joinContacts(MasterDb& db, User& user, const User& former) {
 
 }  // namespace
 
+// Who is blocked stays who he is on his device, whatever he names.
+Claim examineClaim(MasterDb& db, std::int64_t registrationId, const Pin& pin) {
+  const auto named = findUser(db, {.regId = registrationId}), there = findUser(db, {.pin = pin});
+  const bool isLocal = (named && named->id == 0) || (there && there->id == 0);
+  if (isLocal || (named && named->pin == pin)) return Claim::Settled;
+  const bool hasOther = there && there->regId;
+  if (hasOther && UserBlockedItem::isBlocked(db, there->uri())) return Claim::Settled;
+  return named ? Claim::Moved : hasOther ? Claim::Second : Claim::New;
+}
+
+User listedAccount(MasterDb& db, std::int64_t registrationId, const Pin& pin) {
+  const auto named = findUser(db, {.regId = registrationId}), there = findUser(db, {.pin = pin});
+  const bool hasGivenIt = there && (there->id == 0 || (there->regId && named && !named->pin));
+  return hasGivenIt ? User::findOrCreate(db, {.regId = registrationId})
+                    : moveAccount(db, registrationId, pin);
+}
+
+std::vector<std::int64_t> contactsWithoutDevice(MasterDb& db) {
+  return Query(db,
+               "select U.RegIdIdent from Contacts C join Users U on U.UserId = C.UserId"
+               " where U.Pin is null and U.RegIdIdent is not null")
+      .column<std::int64_t>();
+}
+
 User moveAccount(MasterDb& db, std::int64_t registrationId, const Pin& pin) {
-  auto user = User::find(db, {.regId = registrationId});
-  if (user.pin == pin) return user;
   db::Transaction transaction(db);
-  auto former = findByPinAlone(db, pin);
+  auto user = User::findOrCreate(db, {.regId = registrationId, .pin = pin});
+  if (!user.regId) user.assignRegId(db, registrationId);
+  if (user.pin == pin) {
+    transaction.commit();
+    return user;
+  }
+  auto former = findUser(db, {.pin = pin});
+  if (former && former->regId) former.reset();
   if (former && former->isContact() && !user.isContact()) {
     std::swap(user, *former);
     UserBlockedItem::removeBlocks(db, former->uri(), user.collateral().removedBlockedItems);

@@ -175,6 +175,10 @@ void UserBlockedItem::removeBlocks(MasterDb& db, const UserUri& user,
   transaction.commit();
 }
 
+void UserBlockedItem::queueBlock(MasterDb& db, const User& user) {
+  if (exists(db, user.uri(), Type::IncomingMessage)) queueRequest(db, user, false);
+}
+
 bool UserBlockedItem::exists(MasterDb& db, const UserUri& user, Type::type type,
                              std::optional<std::int64_t> pcid) {
   if (user.empty()) return false;

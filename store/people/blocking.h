@@ -4,6 +4,8 @@
 
 namespace kmx::data {
 
+class User;
+
 // What of a user the local user doesn't want to see or hear.
 struct UserBlockedItem {
   struct Type {
@@ -29,12 +31,18 @@ struct UserBlockedItem {
   // Lifts what keeps a user from being a contact, and appends the items.
   static void removeBlocks(MasterDb& db, const UserUri& user,
                            std::vector<UserBlockedItem>& removed);
+  // Queues the block of somebody whose registration id has only now become known.
+  static void queueBlock(MasterDb& db, const User& user);
 
   // A stored All matches every type.
   static bool exists(MasterDb& db, const UserUri& user, Type::type type,
                      std::optional<std::int64_t> pcid = std::nullopt);
   // Whether what this device sends is refused: its user is blocked, and no contact.
   static bool isRefused(MasterDb& db, const Pin& sender);
+  // Whether his messages or invitations are refused. A block of either outlasts a new phone.
+  static bool isBlocked(MasterDb& db, const UserUri& user) {
+    return exists(db, user, Type::IncomingMessage) || exists(db, user, Type::ContactInvitation);
+  }
 
   static bool loadAllOfType(MasterDb& db, Type::type type, std::vector<UserBlockedItem>& items);
   static bool loadAll(const ListRequest& request, std::vector<UserBlockedItem>& items);

@@ -5,6 +5,7 @@
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
 #include "store/keys/user_key_exchange.h"
+#include "store/people/account_move.h"
 #include "store/people/blocking.h"
 #include "store/people/category.h"
 #include "store/people/collateral_changes.h"
@@ -145,8 +146,8 @@ Contact Contact::addOrUpdate(MasterDb& db, const yul::yul_im::RecipientAddress& 
   db::Transaction transaction(db);
   User::Fields fields{.regId = address.registrationId};
   if (!address.pin.empty()) fields.pin = Pin(address.pin);
-  auto user = User::findOrCreate(db, fields);
-  if (user.id != 0) user.assignAddress(db, address);
+  auto user = fields.regId && fields.pin ? listedAccount(db, *fields.regId, *fields.pin)
+                                         : User::findOrCreate(db, fields);
   user.update(db, {.displayName = displayName, .clientVersion = clientVersion});
   Contact contact = prv_store(db, std::move(user),
                               {.serverPin = serverPin,
@@ -165,14 +166,14 @@ Contact Contact::addOrUpdate(MasterDb& db, const yul::yul_im::RecipientAddress& 
 
 namespace {
 
-// Who answers a tag or a mail may be known already, or not be the first to answer it: then the
-// invitation passes to his user.
-User userBehind(MasterDb& db, const Invitation& invitation, const Pin& pin,
-                std::optional<std::int64_t> regId) {
+// Who answers a tag or a mail may be known already, or not be the first to answer it, and who was
+// invited may have given his phone away: then the invitation passes to the user of the PIN.
+User userBehind(MasterDb& db, const Invitation& invitation, const Pin& pin) {
   const auto invitedId = invitation.user.id;
   try {
-    const User::Fields fields{.regId = regId, .pin = pin};
-    User user = invitation.user.pin ? User::findOrCreate(db, fields) : User::find(db, fields);
+    const bool isSomebody = invitation.user.pin || invitation.user.regId;
+    const User::Fields fields{.pin = pin};
+    User user = isSomebody ? User::findOrCreate(db, fields) : User::find(db, fields);
     if (user.id == invitedId) return user;
     Update(db, "Invitations").put("UserId", user.id).where("InvitationId", invitation.id).run();
     auto& others = user.collateral();
@@ -182,7 +183,9 @@ User userBehind(MasterDb& db, const Invitation& invitation, const Pin& pin,
     }
     return user;
   } catch (const not_found&) {
-    return User(db, invitedId);
+    User user(db, invitedId);
+    user.assignPin(db, pin);
+    return user;
   }
 }
 
@@ -195,9 +198,12 @@ Contact Contact::addOrUpdate(MasterDb& db, const Invitation& invitation, const P
                              const std::string& encryptedEncryptionKey,
                              const std::string& registrationPassword) {
   db::Transaction transaction(db);
-  if (regId && User::isElsewhere(db, *regId, pin)) regId.reset();  // whatever the invitation says
-  User user = userBehind(db, invitation, pin, regId);
-  user.assignAddress(db, yul::yul_im::RecipientAddress(pin.text(), regId));
+  User user = userBehind(db, invitation, pin);
+  // The server's list needs the id at once, before anybody can vouch for it.
+  if (regId && !user.isContact() && !User::isElsewhere(db, *regId, pin) &&
+      (!user.regId || UserBlockedItem::isBlocked(db, user.uri()))) {
+    user.assignRegId(db, *regId);
+  }
   user.update(db, {.displayName = displayName, .clientVersion = clientVersion});
   auto categoryId = invitation.categoryId;
   if (!categoryId && user.isContact()) categoryId = user.details.categoryId;

@@ -11,6 +11,7 @@
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
 #include "store/files.h"
+#include "store/people/blocking.h"
 #include "store/people/collateral_changes.h"
 #include "store/people/contact_list_request.h"
 #include "store/people/emittable_user.h"
@@ -95,7 +96,7 @@ bool User::prv_find(MasterDb& db, const Fields& fields) {
     Query row(db, baseSelect + " where U." + column + " = @identity");
     if (!row.bind("@identity", *identity).next()) return false;
     prv_read(row);
-    return true;
+    return !fields.regId || !regId || regId == fields.regId;
   };
   return find("RegIdIdent", fields.regId) || find("Pin", fields.pin) ||
          find("QaidEcoIdIdent", fields.ecoId) || find("EmailIdent", fields.email) ||
@@ -118,12 +119,16 @@ User User::findOrCreate(MasterDb& db, const Fields& fields) {
       !fields.channelId) {
     throw yul::db::db_error("Refusing to create a user without an identity");
   }
+  db::Transaction transaction(db);
+  const bool isPinTaken =
+      fields.pin &&
+      Query(db, "select 1 from Users where Pin = @pin").bind("@pin", fields.pin).next();
   Query(db,
         "insert into Users (RegIdIdent, Pin, QaidEcoIdIdent, EmailIdent, NfcCookieIdent,"
         " ChannelIdIdent, DisplayName, ClientVersion, OrgId) values (@regId, @pin, @ecoId, @email,"
         " @cookie, @channelId, @displayName, @clientVersion, @orgId)")
       .bind("@regId", fields.regId)
-      .bind("@pin", fields.pin)
+      .bind("@pin", isPinTaken ? std::nullopt : fields.pin)
       .bind("@ecoId", fields.ecoId)
       .bind("@email", fields.email)
       .bind("@cookie", fields.cookie)
@@ -134,6 +139,8 @@ User User::findOrCreate(MasterDb& db, const Fields& fields) {
       .run();
   user = User(db, db.database().lastInsertRowid());
   user.isNew = true;
+  if (isPinTaken) user.assignPin(db, *fields.pin);
+  transaction.commit();
   YUL_LOG(5) << user << ": Created new user";
   return user;
 }
@@ -255,7 +262,16 @@ void User::assignPin(MasterDb& db, const Pin& value) {
   const auto old = pin;
   const bool wasMapped =
       Query(db, "select 1 from Users where Pin = @pin").bind("@pin", value).next();
+  db::Transaction transaction(db);
+  if (wasMapped && old != value) {  // the server goes on listing a former holder under it
+    Query(db,
+          "update Contacts set ServerPin = @pin"
+          " where UserId = (select UserId from Users where Pin = @pin)")
+        .bind("@pin", value)
+        .run();
+  }
   if (!prv_assign(db, "Pin", &User::pin, value, PinChanged)) return;
+  transaction.commit();
   auto& others = collateral();
   if (old) {
     others.pinsAffected.insert(*old);
@@ -270,15 +286,18 @@ void User::assignRegId(MasterDb& db, std::int64_t value) {
   db::Transaction transaction(db);
   if (!prv_assign(db, "RegIdIdent", &User::regId, value, RegIdChanged)) return;
   if (contactId) ContactListRequest::addUpdate(db, *contactId, old);
+  UserBlockedItem::queueBlock(db, *this);
   transaction.commit();
 }
 
-void User::assignAddress(MasterDb& db, const yul::yul_im::RecipientAddress& address) {
-  if (!address.pin.empty()) assignPin(db, Pin(address.pin));
-  if (address.registrationId) {
-    prv_requireRemote("a registration id");
-    prv_assign(db, "RegIdIdent", &User::regId, *address.registrationId, RegIdChanged);
-  }
+void User::clearRegId(MasterDb& db) {
+  prv_requireRemote("no registration id");
+  db::Transaction transaction(db);
+  Query(db, "update Users set RegIdIdent = null where UserId = @id").bind("@id", id).run();
+  const auto old = std::exchange(regId, std::nullopt);
+  if (contactId) ContactListRequest::addUpdate(db, *contactId, old);
+  transaction.commit();
+  changes |= RegIdChanged | WholeElement;
 }
 
 void User::assignQaidEcoId(MasterDb& db, const std::string& value) {

@@ -71,8 +71,8 @@ class User {
   User& operator=(User&&) noexcept;
   ~User();
 
-  // The first identity that matches a user decides. Where none does, find throws not_found, and a
-  // new user gets them all.
+  // The first identity that matches a user decides, but with a registration id nobody matches who
+  // has another. Where none does, find throws not_found, and a new user gets them all.
   static User find(MasterDb& db, const Fields& fields);
   static User findOrCreate(MasterDb& db, const Fields& fields);
   // Whether the registration id belongs to somebody who isn't known by that PIN.
@@ -90,8 +90,7 @@ class User {
   void assignQaidEcoId(MasterDb& db, const std::string& ecoId);
   void assignEmail(MasterDb& db, const std::string& email);
   void assignCookie(MasterDb& db, std::int32_t cookie);
-  // PIN and registration id as the server's contact list gives them: it needn't hear of them.
-  void assignAddress(MasterDb& db, const yul::yul_im::RecipientAddress& address);
+  void clearRegId(MasterDb& db);  // tells the server of a contact's
 
   void setVanityPin(MasterDb& db, const std::string& vanityPin);
   void clearVanityPin(MasterDb& db);

@@ -8,13 +8,14 @@ using db::Query;
 
 namespace {
 constexpr std::string_view className = "kmx::data::WaitingPacket";
+constexpr std::int64_t noAccount = 0;
 }  // namespace
 
 bool WaitingPacket::store(MasterDb& db) {
   return succeeds(className, ": Error storing a packet: ", [&] {
     id = db::Insert(db, "WaitingPackets")
              .put("WaitingPacketId", id ? std::optional(id) : std::nullopt)
-             .put("RegistrationId", registrationId)
+             .put("RegistrationId", registrationId.value_or(noAccount))
              .put("Pin", from)
              .put("ContentType", contentType)
              .put("Timestamp", timestamp)
@@ -38,6 +39,8 @@ bool WaitingPacket::loadAll(MasterDb& db, std::vector<WaitingPacket>& packets) {
       auto& packet = packets.emplace_back();
       rows >> packet.id >> packet.registrationId >> packet.from >> packet.contentType >>
           packet.timestamp >> yul::db::blob(packet.data);
+      if (packet.registrationId == noAccount) packet.registrationId.reset();
+      packet.isOld = true;
     });
   });
 }

@@ -61,8 +61,7 @@ void IncomingTransfers::prv_receiveOffer(const EnvelopeIn& envelope, const Recei
   GetUserOptions options(&envelope);
   options.create =
       received.blob.isOuterCircle.value_or(false);  // else a stranger is refused anyway
-  ScopedUser sender(core_.users,
-                    core_.users.getUser(received.from, envelope.registrationId(), options));
+  ScopedUser sender(core_.users, core_.users.getUser(received.from, options));
   if (UserBlockedItem::exists(core_.db, sender->uri(), UserBlockedItem::Type::IncomingMessage)) {
     YUL_LOG(5) << owner_ << ": Refusing to process file transfer; currently blocking "
                << "messages from pin=" << received.from;

@@ -4,6 +4,7 @@
 #include <ostream>
 #include <utility>
 
+#include "messaging/conversations/texts/message_resending.h"
 #include "messaging/protection/chat_protection.h"
 #include "ports/device/sdk_receiver.h"
 #include "ports/relay/envelope.h"
@@ -46,10 +47,9 @@ GetUserOptions::GetUserOptions(const EnvelopeIn* envelope) {
 
 UserManager::UserManager(Neighbours neighbours) : core_(std::move(neighbours)) {}
 
-std::unique_ptr<User> UserManager::getUser(const data::Pin& pin, std::optional<std::int64_t> regId,
-                                           const GetOptions& options) {
+std::unique_ptr<User> UserManager::getUser(const data::Pin& pin, const GetOptions& options) {
   db::Transaction transaction(core_.db);
-  auto user = std::make_unique<User>(prv_findOrCreate(pin, regId, options));
+  auto user = std::make_unique<User>(prv_findOrCreate(pin, options));
   prv_update(*user, options);
   transaction.commit();
 
@@ -65,32 +65,14 @@ std::unique_ptr<User> UserManager::getUser(const data::Pin& pin, std::optional<s
   return user;
 }
 
-// A registration id names an account for good; a PIN only the device that it is on just now.
-// Anybody can write under any id, so a known one counts only together with its PIN (see
-// AccountPins).
-User UserManager::prv_findOrCreate(const data::Pin& pin, std::optional<std::int64_t> regId,
-                                   const GetOptions& options) {
-  auto& db = core_.db;
-  if (regId && User::isElsewhere(db, *regId, pin)) {
-    if (options.movesAccount) return data::moveAccount(db, *regId, pin);
-    regId.reset();
-  }
-  std::optional<User> user;
-  try {
-    user = User::find(db, {.regId = regId, .pin = pin});
-  } catch (const data::not_found&) {
-  }
-  if (user && user->id == 0) throw yul::db::db_error("Refusing to look up the local user by PIN");
-
-  const bool isOtherAccount = user && regId && user->regId && user->regId != regId;
-  if (!user || isOtherAccount) {
-    if (!options.create) throw data::not_found("No existing user found");
-    if (!user) return User::findOrCreate(db, {.regId = regId, .pin = pin});
-    user = User::findOrCreate(db, {.regId = regId});
-  }
-  if (user->pin != pin) user->assignPin(db, pin);
-  if (regId && !user->regId) user->assignRegId(db, *regId);
-  return std::move(*user);
+// Whose device it is has been settled before the message is handled (see AccountPins).
+User UserManager::prv_findOrCreate(const data::Pin& pin, const GetOptions& options) {
+  const User::Fields fields{.pin = pin};
+  auto user = options.registrationId ? data::moveAccount(core_.db, *options.registrationId, pin)
+              : options.create       ? User::findOrCreate(core_.db, fields)
+                                     : User::find(core_.db, fields);
+  if (user.id == 0) throw yul::db::db_error("Refusing to look up the local user by PIN");
+  return user;
 }
 
 void UserManager::prv_update(User& user, const GetOptions& options) {
@@ -144,6 +126,8 @@ void UserManager::process(data::Contact& contact) const {
 
 void UserManager::prv_processChanges(User& user, const std::optional<std::string>& feedId,
                                      bool suppress) const {
+  if (user.changes & User::PinChanged) core_.conversations.resending->followToNewDevice(user);
+
   // Keys belong to a device. Where there were some, their end shows the user anew.
   const bool hasKeys = std::as_const(user).collateral().hasKeysOfDevice;
   if (hasKeys) data::succeeds([&] { core_.protection.chats->updateChatProtection(user); });

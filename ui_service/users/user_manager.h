@@ -20,6 +20,7 @@ struct Contact;
 namespace kmx::core {
 
 class BusClient;
+class ConversationManager;
 class ProtectionManager;
 class SdkReceiver;
 class UiMessenger;
@@ -36,7 +37,7 @@ struct GetUserOptions {
   explicit GetUserOptions(const EnvelopeIn* envelope);
 
   bool create = true;
-  bool movesAccount = false;  // to the PIN; only the user may say so, of somebody else
+  std::optional<std::int64_t> registrationId = {};  // as the user's own screen gives it
   std::optional<std::string> displayName = {};
   std::optional<std::string> feedId = {};  // for the update that a new name makes
   std::optional<std::uint32_t> capabilities = {};
@@ -58,6 +59,7 @@ class UserManager {
     BusClient& bus;
     ProtectionManager& protection;
     SdkReceiver& sdk;
+    ConversationManager& conversations;
   };
 
   using GetOptions = GetUserOptions;
@@ -68,8 +70,7 @@ class UserManager {
 
   // The user with a PIN, brought up to date. Throws data::not_found when there is none and none is
   // to be made.
-  std::unique_ptr<data::User> getUser(const data::Pin& pin, std::optional<std::int64_t> regId,
-                                      const GetOptions& options = {});
+  std::unique_ptr<data::User> getUser(const data::Pin& pin, const GetOptions& options = {});
   void removeNewUnreferencedUser(data::User& user);  // undoes a getUser that came to nothing
 
   // Tells everybody concerned what changed of a user since the record was loaded.
@@ -96,8 +97,7 @@ class UserManager {
   void markBlockedUsersListNeeded();  // it has changed there
 
  private:
-  data::User prv_findOrCreate(const data::Pin& pin, std::optional<std::int64_t> regId,
-                              const GetOptions& options);
+  data::User prv_findOrCreate(const data::Pin& pin, const GetOptions& options);
   void prv_update(data::User& user, const GetOptions& options);
   void prv_processChanges(data::User& user, const std::optional<std::string>& feedId,
                           bool suppress) const;

@@ -204,8 +204,7 @@ void ChannelChats::receiveTextMessage(const core::EnvelopeIn& envelope,
     }
     core::GetUserOptions options(&envelope);
     options.displayName = message.displayName;
-    core::ScopedUser reader(core_.users,
-                            core_.users.getUser(from, envelope.registrationId(), options));
+    core::ScopedUser reader(core_.users, core_.users.getUser(from, options));
     core::UiTransaction transaction(core_.db, core_.ui);
     std::unique_ptr<Participant> sender;
     Chat chat(core_.db, *reader, *message.convId, channelId, sender);

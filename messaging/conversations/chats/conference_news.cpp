@@ -59,7 +59,7 @@ class Handling : public yul::Concern<ConversationManager> {
     GetUserOptions options(&envelope_);
     options.displayName = displayName;
     options.clearLastConnectedTime = true;
-    return *users_.emplace_back(core_.users, core_.users.getUser(from_, std::nullopt, options));
+    return *users_.emplace_back(core_.users, core_.users.getUser(from_, options));
   }
 
   // Of whom the sender speaks.

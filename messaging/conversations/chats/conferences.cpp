@@ -85,10 +85,10 @@ std::unique_ptr<data::User> Conferences::userFromInvitee(const yul::json::parser
   const auto pin = object.getOptional<data::Pin>("pin");
   if (!pin) throw JsonError("userUri or pin must be provided");
   GetUserOptions options;
-  options.movesAccount = true;
+  options.registrationId = object.getOptionalInt64("regId");
   options.displayName = object.getOptionalString("displayName");
   options.sameOrganisation = object.getOptionalBool("applyProtected").value_or(false);
-  return core_.users.getUser(*pin, object.getOptionalInt64("regId"), options);
+  return core_.users.getUser(*pin, options);
 }
 
 std::vector<std::unique_ptr<data::User>> Conferences::prv_parseInvitees(

@@ -82,16 +82,4 @@ void EarlyMessages::take(const std::string& conference) {
   isTaking_ = wasTaking;
 }
 
-// Those that still have to wait are stored anew.
-void EarlyMessages::resume() {
-  if (!core_.profile.isContactListSetUp()) return;  // then nothing from a peer is taken
-  std::vector<WaitingPacket> packets;
-  WaitingPacket::loadAll(core_.db, packets);
-  for (auto& packet : packets) {
-    if (packet.registrationId) continue;
-    packet.isOld = true;
-    core_.hvxMessenger.receiveWaiting(packet);
-  }
-}
-
 }  // namespace kmx::core

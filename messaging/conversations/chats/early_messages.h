@@ -30,7 +30,6 @@ class EarlyMessages : public yul::Concern<ConversationManager> {
   bool keepBehind(const EnvelopeIn& envelope, const std::string& conference);
   void take(const std::string& conference);
   bool isTaking() const { return isTaking_; }
-  void resume();  // what waited when the last run ended
 
  private:
   struct Waiting {

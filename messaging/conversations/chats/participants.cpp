@@ -38,7 +38,7 @@ std::unique_ptr<data::User> Participants::introduced(const data::Pin& pin,
     options.clientVersion = said.clientVersion;
   }
   options.displayName = said.displayName;
-  return core_.users.getUser(pin, std::nullopt, options);
+  return core_.users.getUser(pin, options);
 }
 
 // "2a000001:Ann,2b000002:Bob,"

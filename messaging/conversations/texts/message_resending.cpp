@@ -7,6 +7,7 @@
 #include "store/messages/texts/location.h"
 #include "store/messages/texts/recipient_state.h"
 #include "store/messages/texts/text_message_context.h"
+#include "store/people/collateral_changes.h"
 
 namespace kmx::core {
 
@@ -118,6 +119,32 @@ void MessageResending::prv_takeBackUnconfirmed() try {
   transaction.commit();
 } catch (const db_error& e) {
   YUL_LOG(2) << owner_ << ": Can't mark unconfirmed messages for resend: " << e.what();
+}
+
+// Not where another account had that device: its user may still be there. What was protected isn't
+// sent in plain, and there are no keys yet.
+void MessageResending::followToNewDevice(const data::User& user) {
+  const auto& others = user.collateral().affectedUsers;
+  const auto hadDevice = [](const data::User& other) {
+    return other.regId && (other.changes & data::User::PinChanged);
+  };
+  std::vector<TextMessage> messages;
+  if (user.isNew || std::ranges::any_of(others, hadDevice) ||
+      !TextMessage::loadUndelivered(core_.db, user.id, messages)) {
+    return;
+  }
+  for (auto& message : messages) {
+    data::succeeds([&] {
+      auto conversation = Conversation::loadById(core_.db, message.conversationId);
+      if (conversation.has(Conversation::Protected)) {
+        std::vector<Participant> party;
+        party.push_back(Participant::loadByConversationAndUser(core_.db, conversation, user));
+        updateRecipientStates(message.id, party, MessageState::Failed);
+      } else {
+        resendMessage(message, conversation, {}, &user);
+      }
+    });
+  }
 }
 
 void MessageResending::resendTextMessage(const data::JsonReader& body) try {

@@ -21,6 +21,10 @@ class MessageResending : public yul::Concern<ConversationManager> {
   void resendMessage(data::TextMessage& message, data::Conversation& conversation,
                      std::optional<std::int32_t> state = {}, const data::User* user = nullptr);
 
+  // What was on its way to a user when his device was replaced goes to the new one. Call it before
+  // the keys of the old one are given up.
+  void followToNewDevice(const data::User& user);
+
   // A request of the user interface.
   void resendTextMessage(const data::JsonReader& body);  // conversationUri, id
 

@@ -34,7 +34,7 @@ void Receipts::receiveReadReceipt(const EnvelopeIn& envelope, const ReadReceipt&
     GetUserOptions options(&envelope);
     options.create = false;
     options.clearLastConnectedTime = true;
-    reader = core_.users.getUser(from, envelope.registrationId(), options);
+    reader = core_.users.getUser(from, options);
   } catch (const data::not_found&) {  // may be the owner of a channel
   } catch (const db_error& e) {
     YUL_LOG(2) << owner_ << ": Failed to obtain a User for PIN=" << from << "; cannot process "

@@ -195,7 +195,7 @@ bool Arrival::prv_findSender() try {
   options.create = conversation_ ? isConference_ : text_.isOuterCircle.value_or(false);
   options.displayName = text_.displayName;
   options.clearLastConnectedTime = true;
-  sender_.emplace(core_.users, core_.users.getUser(from_, envelope_.registrationId(), options));
+  sender_.emplace(core_.users, core_.users.getUser(from_, options));
   return true;
 } catch (const data::not_found&) {
   if (!prv_isInPrivateChat()) return prv_answerNoContact("chat ", "unknown");

@@ -90,7 +90,7 @@ void DeviceSwitching::receiveDeviceSwitchConfirm(const EnvelopeIn& envelope,
 
   std::vector<data::Contact> contact;
   try {
-    contact.emplace_back(core_.db, *owner_.getSenderUser(from, envelope, claimedId));
+    contact.emplace_back(core_.db, *owner_.getSenderUser(from, envelope));
   } catch (const yul::db::db_error& error) {
     YUL_LOG(dynamic_cast<const data::not_found*>(&error) ? 4 : 2)
         << owner_ << ": Could not retrieve contact for " << from << ": " << error.what();

@@ -19,7 +19,6 @@
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "services/profile_service/bus_client.h"
-#include "store/people/account_move.h"
 #include "store/people/collateral_changes.h"
 #include "store/profile/profile.h"
 #include "store/record.h"
@@ -28,9 +27,10 @@
 namespace kmx::core {
 namespace {
 
+using data::Claim;
 using data::Pin;
 
-constexpr std::size_t maxQuestions = 32;
+constexpr std::size_t maxQuestions = 32;  // for which nothing waits, and as many others
 constexpr std::size_t maxPackets = 64, maxBytes = 256 * 1024;  // of one question
 // Ten minutes in all: texts of a contact whom nobody vouches for are lost.
 constexpr unsigned maxAttempts = 15;
@@ -67,29 +67,31 @@ bool isInvitation(std::string_view packet, const std::string& conference) try {
 
 }  // namespace
 
-bool AccountPins::Question::isAskedBy(const Pin& pin) const {
-  return std::ranges::find(packets, pin, &data::WaitingPacket::from) != packets.end();
-}
-
 bool AccountPins::postpone(std::optional<std::int64_t> registrationId, const char* contentType,
                            const yul::hvx::MessageIn& packet) {
   if (isHandling_) return false;
   const Pin from(packet.from.address);
-  auto question = std::ranges::find_if(
-      questions_, [&](const auto& entry) { return entry.second.isAskedBy(from); });
-  if (question == questions_.end()) {
-    if (!registrationId || !prv_isElsewhere(*registrationId, from)) return false;
-    question = questions_.find(*registrationId);
+  auto known = questions_.find(from);
+  if (known == questions_.end() || known->second.packets.empty()) {
+    const auto claim = registrationId ? prv_examine(*registrationId, from) : Claim::Settled;
+    if (claim == Claim::Settled) return false;
+    if (known == questions_.end()) {
+      const bool isNew = claim == Claim::New;
+      const bool isFull = questions_.size() >= (isNew ? 1 : 2) * maxQuestions;
+      if ((isNew && isFull) || !asked_.take(from.text())) return false;  // as if it were denied
+      if (isFull) throw hvx::not_delivered("Too many wait until they are known");
+      known = questions_.emplace(from, Question{*registrationId}).first;
+      prv_ask(from);
+    }
+    if (claim == Claim::New) return false;
   }
-  const bool isNew = question == questions_.end();
-  const bool isFull =
-      isNew ? questions_.size() >= maxQuestions : question->second.packets.size() >= maxPackets;
-  if (isFull || packet.data.size() + (isNew ? 0 : question->second.bytes) > maxBytes) {
+  const auto& question = known->second;
+  if (question.packets.size() >= maxPackets || question.bytes + packet.data.size() > maxBytes) {
     // Taken for a stranger's, a text would be lost, though its sender sees it delivered.
     throw hvx::not_delivered("Too much waits until its sender is known");
   }
   data::WaitingPacket waiting{
-      .registrationId = isNew ? *registrationId : question->first,
+      .registrationId = question.registrationId,
       .from = from,
       .contentType = contentType,
       .timestamp = packet.timestamp ? packet.timestamp : static_cast<std::uint32_t>(data::now()),
@@ -99,24 +101,18 @@ bool AccountPins::postpone(std::optional<std::int64_t> registrationId, const cha
     throw hvx::not_delivered("It can't be stored until its sender is known");
   }
   prv_add(std::move(waiting));
-  if (isNew) prv_ask(*registrationId);
   return true;
 }
 
 void AccountPins::prv_add(data::WaitingPacket packet) {
-  auto& question = questions_[packet.registrationId];
+  auto& question =
+      questions_.try_emplace(packet.from, Question{*packet.registrationId}).first->second;
   question.bytes += packet.data.size();
   question.packets.push_back(std::move(packet));
 }
 
-void AccountPins::resume() {
-  std::vector<data::WaitingPacket> packets;
-  data::WaitingPacket::loadAll(core_.db, packets);
-  for (auto& packet : packets) {
-    if (!packet.registrationId) continue;  // of EarlyMessages
-    packet.isOld = true;
-    prv_add(std::move(packet));
-  }
+void AccountPins::resume(std::span<data::WaitingPacket> packets) {
+  for (auto& packet : packets) prv_add(std::move(packet));
   for (const auto& entry : questions_) prv_awaitAnswer(entry.first);  // there is no token yet
 }
 
@@ -130,97 +126,113 @@ bool AccountPins::mayInviteTo(const std::string& conference) const {
   });
 }
 
-bool AccountPins::prv_isElsewhere(std::int64_t registrationId, const Pin& pin) const {
-  if (registrationId == core_.profile->registrationId || pin == core_.profile.pin() ||
-      !core_.profile.isContactListSetUp()) {
-    return false;
-  }
-  bool isElsewhere = false;
-  data::succeeds([&] { isElsewhere = data::User::isElsewhere(core_.db, registrationId, pin); });
-  return isElsewhere;
+void AccountPins::verify(const data::User& contact) {
+  if (!contact.pin || !contact.regId) return;
+  auto& question = questions_.try_emplace(*contact.pin, Question{*contact.regId}).first->second;
+  if (question.registrationId != *contact.regId || question.isOfContact) return;
+  question.isOfContact = true;
+  if (!question.isUnderWay) prv_ask(*contact.pin);
 }
 
-void AccountPins::prv_ask(std::int64_t registrationId) {
-  auto& question = questions_.at(registrationId);
-  const auto& asker = question.packets.front().from;
-  YUL_LOG(5) << owner_ << ": Asking whether regId=" << registrationId << " is on " << asker;
+Claim AccountPins::prv_examine(std::int64_t registrationId, const Pin& pin) const {
+  auto claim = Claim::Settled;
+  if (core_.profile.isContactListSetUp()) {  // else nothing from a peer is taken
+    data::succeeds([&] { claim = data::examineClaim(core_.db, registrationId, pin); });
+  }
+  return claim;
+}
+
+void AccountPins::prv_ask(const Pin& pin) {
+  auto& question = questions_.at(pin);
+  const auto id = question.registrationId;
+  YUL_LOG(5) << owner_ << ": Asking whether regId=" << id << " is on " << pin;
   if (!question.isUnderWay) {
     question.isUnderWay = core_.bus.requestPin(
-        {registrationId}, [this, registrationId, asker](const auto* pins, auto) {
-          prv_onAnswer(registrationId, asker, pins);
-        });
+        {id}, [this, id, pin](const auto* pins, auto) { prv_onAnswer(id, pin, pins); });
   }
-  prv_awaitAnswer(registrationId);
+  prv_awaitAnswer(pin);
 }
 
-void AccountPins::prv_awaitAnswer(std::int64_t registrationId) {
-  auto& question = questions_.at(registrationId);
-  question.timer = core_.loop.schedule(
-      [this, registrationId] { yul::guarded(owner_, [&] { prv_onTimer(registrationId); }); },
-      "Account PIN", pauseAfter(question.attempts++));
+void AccountPins::prv_awaitAnswer(const Pin& pin) {
+  auto& question = questions_.at(pin);
+  if (question.timer) question.timer->cancel();
+  question.timer =
+      core_.loop.schedule([this, pin] { yul::guarded(owner_, [&] { prv_onTimer(pin); }); },
+                          "Account PIN", pauseAfter(question.attempts++));
 }
 
-// Nobody stays silent whom the phone can't ask.
-void AccountPins::prv_onTimer(std::int64_t registrationId) {
-  auto& question = questions_.at(registrationId);
+// Nobody stays silent whom the phone can't ask. After a silence, whoever has named a new id is
+// believed: it makes nobody another.
+void AccountPins::prv_onTimer(Pin pin) {
+  auto& question = questions_.at(pin);
   if (!core_.transport.isConnected() || !core_.profile.isContactListSetUp()) {
     question.attempts = std::min(question.attempts, firstSteady);
   }
-  if (question.attempts == maxAttempts || prv_isSettled(question)) {
-    return prv_handle(registrationId);
+  if (question.attempts < maxAttempts && !prv_isSettled(*questions_.find(pin))) {
+    return prv_ask(pin);
   }
-  prv_ask(registrationId);
+  const bool isNewcomer =
+      !question.packets.empty() && prv_examine(question.registrationId, pin) == Claim::Second;
+  prv_handle(pin, isNewcomer ? prv_move(question.registrationId, pin) : std::nullopt);
 }
 
-bool AccountPins::prv_isSettled(const Question& question) const {
-  if (!core_.profile.isContactListSetUp()) return false;  // then nothing from a peer is taken
-  return std::ranges::any_of(question.packets, [this](const data::WaitingPacket& packet) {
-    return !prv_isElsewhere(packet.registrationId, packet.from);
-  });
+bool AccountPins::prv_isSettled(const Questions::value_type& entry) const {
+  const auto& [pin, question] = entry;
+  return !question.packets.empty() && core_.profile.isContactListSetUp() &&
+         prv_examine(question.registrationId, pin) == Claim::Settled;
 }
 
 void AccountPins::handleKnown() {
   for (;;) {
     const auto question = std::ranges::find_if(
-        questions_, [this](const auto& entry) { return prv_isSettled(entry.second); });
+        questions_, [this](const auto& entry) { return prv_isSettled(entry); });
     if (question == questions_.end()) return;
-    prv_handle(question->first);
+    prv_handle(Pin(question->first), {});
   }
 }
 
-// Only somebody who waits is moved: the service may lag behind the contact list.
-void AccountPins::prv_onAnswer(std::int64_t registrationId, const Pin& asker,
+void AccountPins::prv_onAnswer(std::int64_t registrationId, const Pin& pin,
                                const yul::json::parser::Array* pins) {
-  const auto question = questions_.find(registrationId);
-  const bool isOpen = question != questions_.end();
+  const auto question = questions_.find(pin);
+  const bool isOpen =
+      question != questions_.end() && question->second.registrationId == registrationId;
   if (isOpen) question->second.isUnderWay = false;
   if (!pins || !core_.profile.isContactListSetUp()) return;  // the timer sees to it
   const auto errors = yul::db::diskFullErrors();
-  for (const auto& [id, pin] : accountsIn(owner_, *pins)) {
-    const bool isWanted = pin == asker || (isOpen && question->second.isAskedBy(pin));
-    if (id == registrationId && isWanted) prv_move(id, pin);
+  const auto accounts = accountsIn(owner_, *pins);
+  std::optional<data::User> user;
+  if (std::ranges::find(accounts, std::pair(registrationId, pin)) != accounts.end()) {
+    user = prv_move(registrationId, pin);
+  } else if (isOpen && question->second.isOfContact) {
+    prv_deny(registrationId, pin);
   }
-  if (isOpen && yul::db::diskFullErrors() == errors) prv_handle(registrationId);
+  if (isOpen && yul::db::diskFullErrors() == errors) prv_handle(pin, std::move(user));
 }
 
-void AccountPins::prv_handle(std::int64_t registrationId) {
-  auto question = questions_.extract(registrationId);
+// Somebody new stays when something refers to him then.
+void AccountPins::prv_handle(const Pin& pin, std::optional<data::User> user) {
+  auto question = questions_.extract(pin);
   if (question.mapped().timer) question.mapped().timer->cancel();
   const bool wasHandling = std::exchange(isHandling_, true);
   for (auto& packet : question.mapped().packets) owner_.receiveWaiting(packet);
   isHandling_ = wasHandling;
+  if (user) core_.users.removeNewUnreferencedUser(*user);
 }
 
 void AccountPins::update(const yul::json::parser::Array& pins) {
-  for (const auto& [id, pin] : accountsIn(owner_, pins)) prv_move(id, pin);
+  for (const auto& [id, pin] : accountsIn(owner_, pins)) {
+    if (auto user = prv_move(id, pin)) core_.users.removeNewUnreferencedUser(*user);
+  }
 }
 
 // A contact on a new device has to hear that we know it.
-void AccountPins::prv_move(std::int64_t registrationId, const Pin& pin) try {
+std::optional<data::User> AccountPins::prv_move(std::int64_t registrationId, const Pin& pin) try {
   using yul::yul_im::PlatformNotification;
+  const auto claim = data::examineClaim(core_.db, registrationId, pin);
+  if (claim == Claim::Settled) return {};
+  if (claim == Claim::New) data::User::find(core_.db, {.pin = pin});  // throws for nobody
   auto user = data::moveAccount(core_.db, registrationId, pin);
-  if (!user.changes) return;
-  if (user.isContact()) {
+  if (claim == Claim::Moved && user.isContact()) {
     const auto& profile = core_.profile;
     core_.sender.send(
         yul::yul_im::DeviceSwitchConfirm(profile.pin().text(), profile->registrationId),
@@ -229,12 +241,27 @@ void AccountPins::prv_move(std::int64_t registrationId, const Pin& pin) try {
         user.address(), PlatformNotification::PlatformState::RequestPluginState);
   }
   core_.users.process(user);
-  if (!user.collateral().removedBlockedItems.empty()) core_.users.markBlockUserRequestNeeded();
+  if (!user.collateral().removedBlockedItems.empty() || (user.changes & data::User::RegIdChanged)) {
+    core_.users.markBlockUserRequestNeeded();
+  }
   owner_.contactList->processContactListRequests();
+  return user;
 } catch (const yul::db::db_error& error) {
   YUL_LOG(dynamic_cast<const data::not_found*>(&error) ? 6 : 4)
       << owner_ << ": Unable to update pin=" << pin << " for user with regId=" << registrationId
       << ": " << error.what();
+  return {};
+}
+
+void AccountPins::prv_deny(std::int64_t registrationId, const Pin& pin) try {
+  auto user = data::User::find(core_.db, {.regId = registrationId});
+  if (user.pin != pin) return;
+  user.clearRegId(core_.db);
+  core_.users.process(user);
+  owner_.contactList->processContactListRequests();
+} catch (const yul::db::db_error& error) {
+  YUL_LOG(4) << owner_ << ": Unable to take regId=" << registrationId << " from " << pin << ": "
+             << error.what();
 }
 
 }  // namespace kmx::core

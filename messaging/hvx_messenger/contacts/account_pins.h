@@ -4,10 +4,13 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
 #include "runtime/pin/pin.h"
+#include "runtime/quota.h"
+#include "store/people/account_move.h"
 #include "store/people/waiting_packet.h"
 
 namespace yul::hvx {
@@ -22,10 +25,10 @@ class Array;
 
 namespace kmx::core {
 
-// Which PIN an account is on. Its registration id is no secret and proves nothing, so a known
-// account moves only when the server's contact list, the user or the profile service says so. Who
-// writes from another PIN under its id waits for the service, and counts as somebody without an id
-// when that denies it or stays silent.
+// Settles which account is on the device that a packet comes from, before anybody handles it: then
+// its PIN alone tells who its sender is. An id that a packet names is no secret and proves nothing
+// (see store/people/account_move.h), so the profile service is asked. What would make somebody
+// another waits for the answer; the id of somebody who has none yet is stored when it comes.
 class AccountPins : public yul::Concern<HvxMessenger> {
  public:
   using Concern::Concern;
@@ -36,37 +39,42 @@ class AccountPins : public yul::Concern<HvxMessenger> {
   bool postpone(std::optional<std::int64_t> registrationId, const char* contentType,
                 const yul::hvx::MessageIn& packet);
   void handleKnown();  // what waits for an answer that the contact list has brought
-  void resume();       // what waited when the last run ended
+  void resume(std::span<data::WaitingPacket> packets);  // that waited when the last run ended
   // Whether an invitation to it waits, or can't come yet.
   bool mayInviteTo(const std::string& conference) const;
 
+  // Who has become a contact under an id that he has only named loses it when the service denies
+  // it.
+  void verify(const data::User& contact);
   // What the profile service knows of accounts that were looked up.
   void update(const yul::json::parser::Array& pins);
 
  private:
-  struct Question {
-    std::vector<data::WaitingPacket> packets;  // that wait for its answer
-    std::size_t bytes = 0;                     // of them
+  struct Question {  // whether an account is on a device
+    std::int64_t registrationId;
+    std::vector<data::WaitingPacket> packets = {};  // of the device, that wait for the answer
+    std::size_t bytes = 0;                          // of them
+    bool isOfContact = false;                       // who has the id until it is denied
     bool isUnderWay = false;
     unsigned attempts = 0;
-    std::shared_ptr<yul::io::TimerTask> timer;
-
-    bool isAskedBy(const yul::pin::Pin& pin) const;
+    std::shared_ptr<yul::io::TimerTask> timer = {};
   };
-  using Questions = std::map<std::int64_t, Question>;  // by registration id
+  using Questions = std::map<yul::pin::Pin, Question>;
 
-  bool prv_isElsewhere(std::int64_t registrationId, const yul::pin::Pin& pin) const;
+  data::Claim prv_examine(std::int64_t registrationId, const yul::pin::Pin& pin) const;
   void prv_add(data::WaitingPacket packet);
-  bool prv_isSettled(const Question& question) const;
-  void prv_ask(std::int64_t registrationId);
-  void prv_awaitAnswer(std::int64_t registrationId);
-  void prv_onTimer(std::int64_t registrationId);
-  void prv_onAnswer(std::int64_t registrationId, const yul::pin::Pin& asker,
+  bool prv_isSettled(const Questions::value_type& question) const;
+  void prv_ask(const yul::pin::Pin& pin);
+  void prv_awaitAnswer(const yul::pin::Pin& pin);
+  void prv_onTimer(yul::pin::Pin pin);
+  void prv_onAnswer(std::int64_t registrationId, const yul::pin::Pin& pin,
                     const yul::json::parser::Array* pins);
-  void prv_handle(std::int64_t registrationId);
-  void prv_move(std::int64_t registrationId, const yul::pin::Pin& pin);
+  void prv_handle(const yul::pin::Pin& pin, std::optional<data::User> user);
+  std::optional<data::User> prv_move(std::int64_t registrationId, const yul::pin::Pin& pin);
+  void prv_deny(std::int64_t registrationId, const yul::pin::Pin& pin);
 
-  Questions questions_;
+  Questions questions_;  // by the device
+  yul::Quota asked_{5, std::chrono::minutes(1)};
   bool isHandling_ = false;  // what has waited
 };
 

@@ -59,7 +59,8 @@ std::unique_ptr<im::Category> reference(const Queue& row) {
 std::unique_ptr<im::Contact> contactEntry(const data::Contact& contact, const Queue& row) {
   const auto& user = contact.user;
   const auto pin = user.address().pin;
-  const bool byServerPin = row.type == Type::Update && !user.regId && contact.serverPin;
+  const bool byServerPin =
+      contact.serverPin && (!user.pin || (row.type == Type::Update && !user.regId));
   return std::make_unique<im::Contact>(byServerPin ? *contact.serverPin : pin,
                                        user.displayName.empty() ? pin : user.displayName,
                                        user.nickname, contact.registrationPassword, user.regId,

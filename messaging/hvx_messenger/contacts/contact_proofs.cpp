@@ -125,26 +125,20 @@ void ContactKeys::prv_takeClientVersion(const ContactVerification& message, data
              << " in response to ContactVerification: " << error.what();
 }
 
-void ContactKeys::receiveRegistrationInfo(const EnvelopeIn& envelope,
-                                          const RegistrationInfo& message,
+void ContactKeys::receiveRegistrationInfo(const EnvelopeIn&, const RegistrationInfo& message,
                                           const data::Pin& from) try {
   auto user = Contact::byPin(core_.db, from).user;
   yul::db::Transaction transaction(core_.db.database());
-  const auto id = message.registrationId;
-  const auto packetId = envelope.registrationId();
-  const bool isOwn = packetId ? packetId == id : !user.regId;
-  if (isOwn && !data::User::isElsewhere(core_.db, id, from)) user.assignRegId(core_.db, id);
   if (!Contact::setRegistrationPassword(core_.db, *user.contactId, message.password)) return;
   transaction.commit();
-  YUL_LOG(5) << owner_ << ": Updated registration id and password for " << user;
+  YUL_LOG(5) << owner_ << ": Updated registration password for " << user;
   owner_.contactList->processContactListRequests();
   core_.users.process(user);
 } catch (const data::not_found&) {
   YUL_LOG(5) << owner_ << ": Ignoring RegistrationInfo message from non-contact with pin=" << from;
 } catch (const yul::db::db_error& error) {
-  YUL_LOG(2) << owner_
-             << ": Failed to update registration id and password for contact, pin=" << from << ": "
-             << error.what();
+  YUL_LOG(2) << owner_ << ": Failed to update registration password for contact, pin=" << from
+             << ": " << error.what();
 }
 
 // The end of a contact.

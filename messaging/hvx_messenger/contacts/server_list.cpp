@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "messaging/hvx_messenger/contacts/account_pins.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "ports/ui/list_message.h"
@@ -10,8 +11,8 @@
 #include "protocol/contacts/contact_list.h"
 #include "protocol/packet.h"
 #include "runtime/guarded.h"
+#include "services/profile_service/bus_client.h"
 #include "store/master_db.h"
-#include "store/people/account_move.h"
 #include "store/people/category.h"
 #include "store/people/collateral_changes.h"
 #include "store/people/contact.h"
@@ -30,6 +31,16 @@ using Core = HvxMessenger::Neighbours;
 
 std::string firstPin(const ServerList::Contact& entry) {
   return entry.pins.substr(0, entry.pins.find(','));
+}
+
+// None for a contact without a device.
+data::Pin pinOf(const ServerList::Contact& entry) {
+  const auto written = firstPin(entry);
+  return entry.registrationId && written.empty() ? data::Pin() : data::Pin(written);
+}
+
+yul::yul_im::RecipientAddress addressOf(const data::Pin& pin, std::optional<std::int64_t> id) {
+  return yul::yul_im::RecipientAddress(pin == data::Pin() ? "" : pin.text(), id);
 }
 
 // One application of a list: what it has changed, to be told once that is stored.
@@ -91,8 +102,7 @@ bool Application::prv_isBeingRemoved(const data::Pin& pin,
 void Application::prv_keepOwnChanges(ServerList::Contact& entry, const data::Pin& pin,
                                      std::int64_t& categoryId) try {
   using Type = ContactListRequest::Type;
-  const auto contact =
-      Contact::byAddress(core_.db, yul::yul_im::RecipientAddress(pin.text(), entry.registrationId));
+  const auto contact = Contact::byAddress(core_.db, addressOf(pin, entry.registrationId));
   for (const auto& change : ContactListRequest::loadOfContact(core_.db, contact.id)) {
     if (change.type == Type::Add) {  // it has
       ContactListRequest::removeById(core_.db, change.id);
@@ -119,7 +129,7 @@ void Application::prv_add(ServerList::Contact entry, std::int64_t categoryId) {
   const auto written = firstPin(entry);
   data::Pin pin;
   try {
-    pin = data::Pin(written);
+    pin = pinOf(entry);
   } catch (const yul::pin::invalid_pin& error) {
     YUL_LOG(4) << messenger_
                << ": Ignoring invalid Contact in ContactListUpdate, and scheduling a remove "
@@ -127,7 +137,7 @@ void Application::prv_add(ServerList::Contact entry, std::int64_t categoryId) {
                << error.what();
     return refuse();
   }
-  if ((id && id == core_.profile->registrationId) || pin == core_.profile.pin()) {
+  if (id ? id == core_.profile->registrationId : pin == core_.profile.pin()) {
     YUL_LOG(4) << messenger_
                << ": Ignoring Contact in ContactListUpdate that matches the profile's "
                   "registrationId or pin, and scheduling a remove request:\npins="
@@ -136,17 +146,15 @@ void Application::prv_add(ServerList::Contact entry, std::int64_t categoryId) {
   }
 
   if (prv_isBeingRemoved(pin, id)) return;
-  if (id && data::User::isElsewhere(core_.db, *id, pin)) {
-    changed_.push_back(data::moveAccount(core_.db, *id, pin));
-  }
   prv_keepOwnChanges(entry, pin, categoryId);
 
-  // Without an id the server finds the entry only by the very text that it has.
-  const auto serverPin = !id && pin != written ? std::optional(written) : std::nullopt;
-  auto& contact = listed_.emplace_back(
-      Contact::addOrUpdate(core_.db, yul::yul_im::RecipientAddress(pin.text(), id), serverPin,
-                           entry.clientVersion, entry.displayName, entry.nickname,
-                           entry.encryptedEncryptionKey, entry.registrationPassword, categoryId));
+  // Without an id the server finds the entry only by the very text that it has. Who has given the
+  // user this device has none now, and stays listed under it.
+  const bool isListedOtherwise = id ? pin == core_.profile.pin() : pin != written;
+  const auto serverPin = isListedOtherwise ? std::optional(written) : std::nullopt;
+  auto& contact = listed_.emplace_back(Contact::addOrUpdate(
+      core_.db, addressOf(pin, id), serverPin, entry.clientVersion, entry.displayName,
+      entry.nickname, entry.encryptedEncryptionKey, entry.registrationPassword, categoryId));
   core_.users.addBlockedUserRequests(contact.user.uri(),
                                      contact.user.collateral().removedBlockedItems);
 }
@@ -197,12 +205,12 @@ void Application::remove(const ServerList& list) {
     for (const auto& entry : category.contacts) {
       std::optional<Contact> contact;
       try {
-        const data::Pin pin(firstPin(entry));
+        const auto pin = pinOf(entry);
         for (const auto& removal : removals_) {
           if (removal.isOf(pin, entry.registrationId))
             ContactListRequest::removeById(core_.db, removal.id);
         }
-        contact = Contact::byPin(core_.db, pin);
+        contact = Contact::byAddress(core_.db, addressOf(pin, entry.registrationId));
       } catch (const yul::pin::invalid_pin& error) {
         YUL_LOG(4) << messenger_
                    << ": Ignoring invalid Contact in ContactListUpdate: " << error.what();
@@ -223,9 +231,19 @@ void Application::announce() {
   for (auto& user : changed_) yul::guarded(messenger_, [&] { core_.users.process(user); });
   for (auto& contact : listed_) yul::guarded(messenger_, [&] { core_.users.process(contact); });
 
+  // Which of two is on the device that the list gives to both.
+  yul::guarded(messenger_, [&] {
+    const auto ids = data::contactsWithoutDevice(core_.db);
+    if (listed_.empty() || ids.empty()) return;
+    core_.bus.requestPin(ids, [&messenger = messenger_](const auto* pins, auto) {
+      if (pins) messenger.accountPins->update(*pins);
+    });
+  });
+
   // While the account moves here, its contacts know nothing of this device.
   if (core_.profile->migrationPin) return;
-  std::erase_if(listed_, [](const Contact& contact) { return !contact.isNew; });
+  std::erase_if(listed_,
+                [](const Contact& contact) { return !contact.isNew || !contact.user.pin; });
   yul::guarded(messenger_,
                [&] { messenger_.profileBroadcast->sendNewContactNotifications(listed_); });
 }

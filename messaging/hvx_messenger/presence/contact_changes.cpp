@@ -25,9 +25,7 @@ void ContactNews::receiveChangeInfoBlob(const EnvelopeIn& envelope, const Change
   options.displayName = message.displayName;
   options.feedId = message.feedId;
   if (message.clientVersion) options.clientVersion = *message.clientVersion;
-
-  const auto packetId = envelope.registrationId();
-  core_.users.getUser(from, packetId ? packetId : message.registrationId, options);
+  core_.users.getUser(from, options);
   owner_.contactList->processContactListRequests();
 } catch (const data::not_found&) {
   YUL_LOG(4) << owner_ << ": Ignoring ChangeInfoBlob from unknown user " << from;

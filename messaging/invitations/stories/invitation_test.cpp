@@ -502,6 +502,16 @@ TEST_F(Invitations, ALinkInAMailAdmitsItsReaders) {
   asked(ann);
 }
 
+TEST_F(Invitations, ALinkInAMailAdmitsNobodyWhoIsBlocked) {
+  startAsStrangers({ann, bob});
+  const auto link = handOut(ann, "Email");
+  ann.say(R"({"addUserBlockedItem":{"pin":"$","regId":1002,"types":["All"]}})", bob.pin);
+  open(bob, link, "Email", true);
+  asked(ann);
+  open(bob, link, "Email", true);
+  ann.awaitLog("currently blocking contact invitations");
+}
+
 TEST_F(Invitations, ALinkThatWasReadLateAdmitsOnceAndNeverPastAQuestion) {
   ann.options.settings.core["invitation.autoAcceptTokenExpiry"] = "0";
   startAsStrangers({ann, bob, cat});

@@ -508,6 +508,9 @@ TEST_F(ProtectedChat, AnExchangeThatWasLostKeepsNobodyFromTheNextOne) {
 
 TEST_F(ProtectedChat, OnAnotherPinProtectionEndsVisiblyUntilANewExchange) {
   const auto chat = startWithKeys();
+  bob.stop();
+  const auto unheard = write(ann, chat, "an unheard swordfish");
+  reaches(ann, unheard, "Sent");
   bob.pin = "2b000009";
   setUpAnew(bob, {ann});
   ann.forget();
@@ -515,6 +518,7 @@ TEST_F(ProtectedChat, OnAnotherPinProtectionEndsVisiblyUntilANewExchange) {
   const auto offered = offerKeys(bob, ann, "it is me");
   ann.seesIn("conversation", R"({"isProtected":false})");
   ann.seesIn("user", R"({"pin":"2b000009","isProtected":false})");
+  reaches(ann, unheard, "Failed");
   reaches(ann, write(ann, chat, "a swordfish"), "Failed");
 
   enterPassphrase(ann, askedForPassphrase(ann), "it is me");

@@ -87,6 +87,10 @@ class TextMessage {
   // Those of the user's own that a recipient in the state still waits for.
   static bool loadForResend(MasterDb& db, State::type state, std::vector<TextMessage>& messages,
                             std::optional<std::int64_t> conversationId = std::nullopt);
+  // Those that are still on their way to the user, and that he would know again if they came twice:
+  // the newest ones, the oldest of them first.
+  static bool loadUndelivered(MasterDb& db, std::int64_t userId,
+                              std::vector<TextMessage>& messages);
   static bool loadByPictureTransfer(MasterDb& db, std::vector<TextMessage>& messages,
                                     std::int64_t pictureTransferId,
                                     std::optional<std::int64_t> exceptedMessage = std::nullopt);

@@ -90,6 +90,24 @@ bool TextMessage::loadForResend(MasterDb& db, State::type state, std::vector<Tex
   });
 }
 
+bool TextMessage::loadUndelivered(MasterDb& db, std::int64_t userId,
+                                  std::vector<TextMessage>& messages) {
+  constexpr std::int64_t fourWeeks = 28 * 24 * 3600;
+  return succeeds(className, ": Failed to load undelivered messages: ", [&] {
+    // Of each conference there may be thousands, so these aren't the first to be looked through.
+    Query rows(db, baseSelect +
+                       " where TM.TextMessageId in (select TM.TextMessageId from Participants P"
+                       " cross join RecipientStates RS on RS.ParticipantId = P.ParticipantId"
+                       " cross join TextMessages TM on TM.TextMessageId = RS.TextMessageId"
+                       " where P.UserId = @userId and RS.State in (0, 2, 3) and RS.State != 5"
+                       " and TM.Timestamp >= @since and not (TM.Flags & 3)" +
+                       isSentAgain +
+                       " and TM.Type != 13 and TM.RecallState is null"
+                       " order by TM.TextMessageId desc limit 500) order by TM.TextMessageId");
+    prv_load(rows.bind("@userId", userId).bind("@since", now() - fourWeeks), messages);
+  });
+}
+
 bool TextMessage::loadByPictureTransfer(MasterDb& db, std::vector<TextMessage>& messages,
                                         std::int64_t pictureTransferId,
                                         std::optional<std::int64_t> exceptedMessage) {

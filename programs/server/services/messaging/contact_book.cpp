@@ -9,8 +9,9 @@ using Operation = im::ContactListOperation;
 
 std::vector<ContactBook::Contact>::iterator ContactBook::prv_find(const Contact& wanted) {
   return std::ranges::find_if(contacts, [&](const Contact& contact) {
-    return contact.pin == wanted.pin ||
-           (wanted.registrationId && contact.registrationId == wanted.registrationId);
+    return wanted.registrationId && contact.registrationId
+               ? contact.registrationId == wanted.registrationId
+               : contact.pin == wanted.pin;
   });
 }
 
@@ -20,9 +21,9 @@ void ContactBook::put(const Contact& contact) {
   log_[++version] = {Action::Update, {contact}};
 }
 
-void ContactBook::remove(const std::string& pin) {
-  std::erase_if(contacts, [&](const Contact& contact) { return contact.pin == pin; });
-  log_[++version] = {Action::Remove, {{.pin = pin}}};
+void ContactBook::remove(Contact contact) {
+  if (const auto known = prv_find(contact); known != contacts.end()) contacts.erase(known);
+  log_[++version] = {Action::Remove, {std::move(contact)}};
 }
 
 void ContactBook::apply(const Update& change) {
@@ -49,7 +50,7 @@ void ContactBook::apply(const Update& change) {
     contact = *known;
     contact.category = category.id;
   }
-  action == Action::Remove ? remove(contact.pin) : put(contact);
+  action == Action::Remove ? remove(std::move(contact)) : put(contact);
 }
 
 // Every message names all categories.

@@ -33,7 +33,7 @@ class ContactBook {
   // Each makes the next version.
   void apply(const Update& change);  // a device's
   void put(const Contact& contact);
-  void remove(const std::string& pin);
+  void remove(Contact contact);
 
   std::unique_ptr<Update> delta() const;  // the last change, as the server tells of it
   // The answer to a request. The pieces of the whole list come last to first.
