@@ -123,14 +123,17 @@ TEST(IdGenerator, NeverRepeatsAnId) {
   EXPECT_GT(*firstIds.begin(), 256u);
   EXPECT_LE(*firstIds.rbegin(), 256 + farthest + 1);
 
-  db.run("update IdGenerator set LastId = -256 - " + std::to_string(farthest));
+  constexpr std::uint32_t largest = 0x7fffffff;
+  db.run("update IdGenerator set LastId = " + std::to_string(largest / 256 * 256 - farthest));
   const IdGenerator ids(db);
-  for (last = 0xfff00000; const auto id = ids.next(); last = id) {
+  for (last = 0; const auto id = ids.next(); last = id) {
     if (id > last) continue;
-    EXPECT_EQ(last, 0xffffffff);
+    EXPECT_EQ(last, largest);
     EXPECT_EQ(id, 1u);
     break;
   }
+  db.run("update IdGenerator set LastId = " + std::to_string(largest / 256 * 256));
+  EXPECT_LE(IdGenerator(db).next(), farthest + 1);
 }
 
 TEST(EndpointDb, KeepsItsId) {

@@ -8,7 +8,9 @@ namespace kmx::data {
 
 namespace {
 constexpr std::uint32_t step = 256;      // the database is written once for so many ids
-constexpr std::uint32_t maxLeap = 1024;  // steps; ids beyond 2^31, new to all, stay years away
+constexpr std::uint32_t maxLeap = 1024;  // steps
+// A phone that starts all day leaps so far within a year. Ids beyond would be new to all.
+constexpr std::uint32_t largest = 0x7fffffff;
 }  // namespace
 
 // LastId is a multiple of the step, and no id above it was issued.
@@ -21,8 +23,8 @@ IdGenerator::IdGenerator(db::MasterDb& db)
 }
 
 std::uint32_t IdGenerator::next() const {
-  if (++last_ % step == 0 || !isReserved_) prv_reserve();
-  if (!last_) ++last_;
+  last_ = last_ % largest + 1;
+  if (last_ % step == 0 || !isReserved_) prv_reserve();
   return last_;
 }
 
