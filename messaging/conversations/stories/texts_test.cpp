@@ -54,6 +54,8 @@ TEST_F(Writing, ToAStrangerUntilHeBlocksTheWriter) {
 TEST_F(Writing, InAnOldChatWithAStrangerAsksWhereHeIsNow) {
   startAsStrangers({ann, bob});
   const auto chat = talk(bob, ann);
+  ann.seesIn("user", R"({"pin":"$","regId":"1002"})", bob.pin);
+  server.forget();
   restartWith(ann, "update Conversations set Timestamp = Timestamp - 86400");
   server.script("POST */pins", server::jsonReply(R"({"checkPeriod":90000,
       "result":[{"regId":7,"pin":"2f000007"},{"regId":1002,"pin":"2e000005"}]})"),
