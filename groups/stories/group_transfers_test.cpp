@@ -8,6 +8,7 @@ namespace {
 using server::GroupFiles;
 using server::Reply;
 using yul::yul_im::SharedGroupAccessRequest;
+using yul::yul_im::SharedGroupAccessResponse;
 
 // Ann shares a picture with Bob, and something happens on its way.
 struct Transfers : PictureStory {
@@ -178,6 +179,31 @@ TEST_F(Transfers, ARefusedTokenIsReplaced) {
   shareOne();
   awaitTransfers(bob, {"RemoteFail"});
   shareOne();
+  expectItArrives();
+}
+
+TEST_F(Transfers, ATokenThatDidNotComeIsAskedForAnew) {
+  begin(Plain);
+  // The first request of each: Ann's is lost, and Bob's is answered with an error.
+  std::set<std::string> known;
+  server.intercept([&](const server::Packet& packet) -> std::optional<server::Verdict> {
+    if (!server::carries(packet, yul::yul_im::Message::SharedGroupAccessRequest)) return {};
+    if (!known.insert(packet.from).second) return {};
+    if (packet.from == bob.pin) {
+      const auto request = server::messageIn<SharedGroupAccessRequest>(packet);
+      server.use<server::Messaging>()->send(
+          bob.pin, SharedGroupAccessResponse(1, request->requestId, {}, {}, {}));
+    }
+    return server::Verdict{server::Fate::Lose};
+  });
+  shareOne();
+  server.awaitPacket([](const server::Packet& packet) {
+    return server::carries(packet, yul::yul_im::Message::SharedGroupAccessRequest);
+  });
+  ann.kill();
+  ann.start();
+  awaitTransfers(bob, {"RemoteFail"});
+  retry(bob);
   expectItArrives();
 }
 

@@ -235,16 +235,15 @@ void PictureTransferManager::handleGroupTokenAdded(
   constexpr char here[] = "::handleGroupTokenAdded: ";
   YUL_LOG(7) << logName << "::handleGroupTokenAdded";
   const auto asked = tokensAsked_.extract(response.requestId);
-  if (response.resultCode) {
+  if (response.resultCode)
     YUL_LOG(2) << logName << here << "bad result code: " << response.resultCode;
-    return;
-  }
   if (!asked) return logMissing(here, response.requestId);
   if (const auto asker = requests_.find(asked.key()); asker != requests_.end())
     YUL_LOG(7) << logName << here << "request type " << asker->second->state;
 
   const std::uint32_t groupId = asked.mapped();
   std::erase_if(tokensAsked_, [&](const auto& other) { return other.second == groupId; });
+  if (response.resultCode) return prv_endWaitingRequests(groupId);
   const GroupToken token{.access = {"https://" + response.cloudURL.value_or(""),
                                     authHeaderName + response.authHeader.value_or("")},
                          .oneTimeTokens = response.httpCode == 2};
@@ -260,6 +259,15 @@ void PictureTransferManager::prv_checkForWaitingRequests(std::uint32_t groupId) 
                << "group=" << request->id.groupId << " state=" << request->state;
     if (request->id.groupId == groupId && request->state == State::TokenRequest)
       prv_authorize(*request);
+  }
+}
+
+// They would keep their places from the pictures of other groups.
+void PictureTransferManager::prv_endWaitingRequests(std::uint32_t groupId) {
+  for (auto next = requests_.begin(); next != requests_.end();) {
+    const auto request = next++->second;
+    if (request->id.groupId == groupId && request->state == State::TokenRequest)
+      prv_handleErrors(*request, 500);
   }
 }
 

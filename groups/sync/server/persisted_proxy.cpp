@@ -29,7 +29,9 @@ PersistedProxy::PersistedProxy(Neighbours neighbours, Options options)
     : PersistedConnection(neighbours.loop, neighbours.db, unsent::proxy, options.retries,
                           neighbours.outside.nextId),
       options(std::move(options)),
-      core_(neighbours) {}
+      core_(neighbours) {
+  removeMessages(unsent::access);  // who waited for the answer has ended with the last run
+}
 
 bool PersistedProxy::prv_hasItsKeys(const UnsentMessage& message) const {
   constexpr utils::LogPrefix at{logName, "::prv_send: invalid "};
