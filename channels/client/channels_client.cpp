@@ -140,8 +140,10 @@ void ChannelsClient::prv_trackUrlPrefix(const std::string& url, const Response& 
                << " is not a KMX Channels REST request";
     return prv_resetUrlPrefix(false);
   }
-  // A page says that the service is elsewhere, or closed.
-  if (response.status == 0 || response.entity.starts_with('<')) return prv_resetUrlPrefix(true);
+  // What isn't JSON says that the service is elsewhere, or closed.
+  const auto start = response.entity.find_first_not_of(" \t\r\n");
+  const char first = start == std::string::npos ? '{' : response.entity[start];
+  if (response.isLater() || (first != '{' && first != '[')) return prv_resetUrlPrefix(true);
   const auto answering = hostOf(response.effectiveUrl);
   if (answering == current || answering.empty()) return prv_resetUrlPrefix(false);
   urlPrefix_.replace(current.data() - urlPrefix_.data(), current.size(), answering);

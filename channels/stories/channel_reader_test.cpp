@@ -317,11 +317,14 @@ TEST_F(ChannelReader, StaysForAWhileWithTheHostThatTheServiceMovesHimTo) {
     const auto calls = server.calls("GET /kmxchannels/*/feeds");
     return calls.back().headers.get("Host").starts_with("localhost:");
   };
-  server.script("GET /closed", server::Reply{.body = "<html>We are back soon</html>"});
-  redirect("/closed");
-  bob.say(R"({"requestSparseElements":{"type":"channelPost","id":"$"}})", news);
-  bob.sees(R"({"sparseElements":{"temporaryError":"GeneralFailure"}})");
-  EXPECT_FALSE(isMoved());
+  for (const server::Reply& page : {server::Reply{.body = "\r\n<html>We are back soon</html>"},
+                                    server::Reply{.status = 503, .body = "no healthy upstream"}}) {
+    server.script("GET /closed", page);
+    redirect("/closed");
+    bob.say(R"({"requestSparseElements":{"type":"channelPost","id":"$"}})", news);
+    bob.sees(R"({"sparseElements":{"temporaryError":"GeneralFailure"}})");
+    EXPECT_FALSE(isMoved()) << page.body;
+  }
 
   move();
   EXPECT_TRUE(isMoved() && isMoved());
