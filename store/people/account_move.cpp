@@ -68,21 +68,8 @@ void takePlaces(MasterDb& db, User& user, const User& former) {
 
 // Whoever is blocked stays so under his number.
 void takeBlocks(MasterDb& db, User& user, const User& former) {
-  std::vector<UserBlockedItem> items;
-  {
-    Query rows(db,
-               "select B.Type, A.Pcid from UserBlockedItems B left join Apps A on A.AppId = B.AppId"
-               " where B.UserId = @id");
-    rows.bind("@id", former.id);
-    while (rows.next()) {
-      UserBlockedItem::Type::type type;
-      std::optional<std::int64_t> pcid;
-      rows >> type >> pcid;
-      items.emplace_back(former.uri(), type, pcid ? std::optional(AppUri(*pcid)) : std::nullopt);
-    }
-  }
   auto& others = user.collateral();
-  for (auto& item : items) {
+  for (auto& item : UserBlockedItem::loadOfUser(db, former.uri())) {
     others.addedBlockedItems.push_back(UserBlockedItem::add(db, user.uri(), item.type, item.app));
     std::optional<RemovedUser> removedUser;
     UserBlockedItem::remove(db, item.user, item.type, item.app, &removedUser);

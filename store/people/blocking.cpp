@@ -212,6 +212,12 @@ bool UserBlockedItem::isRefused(MasterDb& db, const Pin& sender) {
   return refused;
 }
 
+std::vector<UserBlockedItem> UserBlockedItem::loadOfUser(MasterDb& db, const UserUri& user) {
+  std::vector<UserBlockedItem> items;
+  load(db, {.user = user}, items);
+  return items;
+}
+
 bool UserBlockedItem::loadAllOfType(MasterDb& db, Type::type type,
                                     std::vector<UserBlockedItem>& items) {
   items.clear();

@@ -44,6 +44,7 @@ struct UserBlockedItem {
     return exists(db, user, Type::IncomingMessage) || exists(db, user, Type::ContactInvitation);
   }
 
+  static std::vector<UserBlockedItem> loadOfUser(MasterDb& db, const UserUri& user);
   static bool loadAllOfType(MasterDb& db, Type::type type, std::vector<UserBlockedItem>& items);
   static bool loadAll(const ListRequest& request, std::vector<UserBlockedItem>& items);
   static bool loadMatching(const ListRequest& request, std::vector<UserBlockedItem>& items);
