@@ -10,6 +10,10 @@
 
 namespace yul::hvx {
 
+namespace {
+constexpr std::size_t longestText = 10000;  // bytes, in its packet
+}
+
 RateLimiter::RateLimiter(io::AsyncLoop& loop, SendFunction sendNow, Options options)
     : loop_(loop),
       sendNow_(std::move(sendNow)),
@@ -96,7 +100,8 @@ RateLimiter::SendResult::type RateLimiter::prv_enqueue(const MessageOut& message
   entry->message.data = entry->payload;
   queuedBytes_ += static_cast<std::uint32_t>(message.data.size());
   auto place = queue_.end();
-  if (!message.canWait) {
+  // The chunks of a file come one after the other, and would keep them back until its end.
+  if (!message.canWait && message.data.size() < longestText) {
     while (place != queue_.begin() && (*std::prev(place))->message.canWait) --place;
   }
   queue_.insert(place, std::move(entry));

@@ -90,7 +90,7 @@ TEST_F(RateLimiterTest, KeepsMessagesBackUntilOthersAreReportedOn) {
   EXPECT_EQ(text(*limiter), "yul::hvx::RateLimiter[KGXK out=1/2 queued=0]");
 }
 
-TEST_F(RateLimiterTest, ReceiptsWaitBehindAllElse) {
+TEST_F(RateLimiterTest, ReceiptsWaitBehindAllElseButFiles) {
   const auto limiter = make({.maxWindowSize = 1});
   const auto send = [&](std::uint32_t id, bool canWait) {
     auto one = message(id);
@@ -101,10 +101,11 @@ TEST_F(RateLimiterTest, ReceiptsWaitBehindAllElse) {
   send(4, false);
   send(5, true);
   send(6, false);
-  for (int i = 0; i < 5; ++i) {
+  limiter->send(message(7, std::string(15000, 'x')));
+  for (int i = 0; i < 6; ++i) {
     limiter->onDeliveryInfo({.id = sent.back(), .status = DeliveryInfo::Status::Acked});
   }
-  EXPECT_THAT(sent, ElementsAre(1, 4, 6, 2, 3, 5));
+  EXPECT_THAT(sent, ElementsAre(1, 4, 6, 2, 3, 5, 7));
 }
 
 TEST_F(RateLimiterTest, TakesSlotsBackAfterSomeTimeAndSlowsDown) {
