@@ -225,11 +225,14 @@ YulImSender::Outcome YulImSender::sendProxied(const std::vector<std::string>& pi
 
 bool YulImSender::prv_mayAnswer() const {
   if (!yul::pin::isValid(asker_)) return true;  // nobody, or a server
+  std::string known;
   bool isContact = false;
   data::succeeds([&] {
-    isContact = data::User::find(core_.db, {.pin = yul::pin::Pin(std::string(asker_))}).isContact();
+    const std::string pin(asker_);
+    isContact = data::User::find(core_.db, {.pin = yul::pin::Pin(pin)}).isContact();
+    known = pin;
   });
-  return isContact || answers_.take("");
+  return isContact || answers_.take(known);
 }
 
 YulImSender::Result::type YulImSender::prv_pass(const MessageOut& message, int type,

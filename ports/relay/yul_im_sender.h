@@ -87,9 +87,9 @@ class YulImSender {
   using SendOptions = hvx::SendOptions;
   using Addresses = std::vector<yul::yul_im::RecipientAddress>;
 
-  // While it lives, what is sent answers a packet from there. All who are no contacts get 60
-  // messages a minute between them, so that they can't fill the queue; more is refused, as when it
-  // is full.
+  // While it lives, what is sent answers a packet from there. All who are unknown here get 60
+  // messages a minute between them, so that they can't fill the queue, and so does each who is
+  // known but no contact, such as a member of a conference; more is refused, as when it is full.
   class Answering {
    public:
     Answering(YulImSender& sender, std::string_view address)
@@ -139,7 +139,7 @@ class YulImSender {
   const Options options_;
   const yul::yul_im::Serializer serializer_;
   std::string_view asker_;  // whose packet is being answered, if any
-  mutable yul::Quota answers_{60, std::chrono::minutes(1)};  // to strangers
+  mutable yul::Quota answers_{60, std::chrono::minutes(1)};  // by PIN, without one to the unknown
 };
 
 std::ostream& operator<<(std::ostream& out, YulImSender::Result::type result);

@@ -1,5 +1,6 @@
 #include "protocol/chats/conference_messages.h"
 #include "protocol/chats/text_message.h"
+#include "protocol/contacts/app_box.h"
 #include "runtime/pin/pin.h"
 #include "security/key_store/key_store_manager.h"
 #include "security/prefix.h"
@@ -234,6 +235,18 @@ TEST_F(ProtectedChat, WhoIsInvitedAtTheSameMomentHearsOfTheOther) {
   for (Phone* phone : {&ann, &bob, &cat, &dan, &eve}) phone->settle(), phone->forget();
   const auto chat = talk(ann, bob);
   cross({ann, cat, chat.own}, {bob, dan, chat.other});
+}
+
+TEST_F(ProtectedChat, AStrangerWhoAsksALotKeepsNoColleagueOut) {
+  for (Phone* phone : {&ann, &bob}) phone->options.capabilities = automaticClient;
+  startAsStrangers({ann, bob});
+  const ServiceRequest question(ServiceRequest::RequestCode::PresenceRequest, {});
+  for (int i = 0; i < 40; ++i) forge(dan, ann, question);
+  server.awaitSettled(ann.pin);
+  ann.say(R"({"startConference":{"conversationUri":"kmxpim://conversation/k","protect":true,)"
+          R"("invitees":[{"pin":"$","regId":$,"applyProtected":true}]}})",
+          bob.pin, bob.registrationId);
+  bob.seesIn("conversation", R"({"isConference":true,"isProtected":true})");
 }
 
 TEST_F(ProtectedChat, AMemberWhoCantReadGetsNewKeysAndOneOnAnotherPinLeaves) {
