@@ -67,14 +67,17 @@ bool TransferExchange::prv_sendNextChunk(OutgoingFile& file) {
 bool TransferExchange::processDeliveryInfo(const DeliveryInfo& info) {
   using Status = DeliveryInfo::Status;
   bool isOfChunk = false;
-  std::optional<std::uint32_t> refused;  // a picture whose offer didn't get through
+  std::optional<std::uint32_t> refused;  // a picture of which a part didn't get through
   const auto window = prv_window();
   for (auto next = outgoing_.begin(); next != outgoing_.end();) {
     auto& file = *next++->second;
     const bool isOwn = file.deliveryReported(info.id, info.status != Status::Acked);
     isOfChunk |= isOwn;
     if (isOwn) file.noteMove();
-    if (info.status == Status::Error && info.id == file.offerPacketId) refused = file.lastPacketId;
+    if (info.status == Status::Error &&
+        info.id - file.offerPacketId < file.lastPacketId - file.offerPacketId) {
+      refused = file.lastPacketId;
+    }
     if (info.status == Status::Delivered) {
       prv_sendChunks(file, window);
     } else if (isOwn && info.status == Status::Error) {

@@ -77,7 +77,8 @@ class OutgoingFile : public TransferrableFile {
   static prep_failed sizeFailure();  // after that
 
   const bool isLarge;  // a picture that the peer has asked for: it is this side that accepts
-  // Of a small picture that follows its offer. Its message follows the last one.
+  // Of a small picture that follows its offer; between them are its other packets. Its message
+  // follows the last one.
   std::uint32_t offerPacketId = 0, lastPacketId = 0;
 
  private:

@@ -146,12 +146,21 @@ TEST_F(Pictures, TheLargeOneIsRefusedOrGone) {
   pictureFails(bob, received, "RemoteInterrupted");
 }
 
-TEST_F(Pictures, OneWhoseOfferIsRefusedHasFailed) {
-  server.intercept([isOffer = isBlob(ann, Blob::Type::Request)](const server::Packet& packet) {
-    return isOffer(packet) ? std::optional(server::Verdict{server::Fate::Refuse}) : std::nullopt;
-  });
-  sendPicture(photo);
-  reaches(ann, "1", "Failed");
+TEST_F(Pictures, OneOfWhichAPartIsRefusedHasFailed) {
+  auto pixels = samplePixels(800, 600);
+  std::ranges::copy(noise(pixels.rgba.size()), pixels.rgba.begin());
+  photo = fileWith("photo.jpg", makeJpeg(pixels));  // of several chunks, the first of which counts
+  for (const auto& [id, type] : {std::pair("1", Blob::Type::Request), {"2", Blob::Type::Chunk}}) {
+    bool isNext = true;
+    server.intercept([&, isPart = isBlob(ann, type)](const server::Packet& packet) {
+      return isPart(packet) && std::exchange(isNext, false)
+                 ? std::optional(server::Verdict{server::Fate::Refuse})
+                 : std::nullopt;
+    });
+    sendPicture(photo);
+    reaches(ann, id, "Failed");
+    server.behave();
+  }
 }
 
 TEST_F(Pictures, OneWhoseSourceGoesHasNoLargeForm) {
