@@ -134,6 +134,10 @@ void CloudTransferManager::prv_downloadCompleted(const std::shared_ptr<Download>
 
   const auto& wanted = download.wanted;
   if (prv_endIfTooLarge(download, size.value_or(0))) return;
+  if (download.size && size != download.size) {  // a page in place of the file
+    download.goesOn = false;
+    return prv_downloadStopped(download, response);
+  }
   if (wanted.destination &&
       !IncomingFile::moveStagingFile(download.file.path(), *wanted.destination)) {
     prv_abort(download, AbortReason::CloudServerError);

@@ -115,14 +115,15 @@ TEST_F(Cloud, ADownloadThatBreaksAsksForTheRest) {
   send(fileWith("a.bin", bytes));
   const std::string id = added(bob)["id"];
   breakDownloads();
-  server.script(downloads, {.status = 503, .body = "later"});
+  server.script(downloads, server::Reply{.body = "a page in its place"});
+  server.script(downloads, {.status = 503});
   accept(bob, id, folder / "got");
   eventually("the file", [&] {
     bob.pass();
     return bob.element("fileTransfer", fill(R"({"id":"$"})", id))["status"] == "Done";
   });
   EXPECT_TRUE(bytesOf(folder / "got") == bytes);
-  EXPECT_EQ(server.calls(downloads).size(), 1u + 3u);
+  EXPECT_EQ(server.calls(downloads).size(), 2u + 3u);
 }
 
 TEST_F(Cloud, WhatBeginsAnewAfterEachBreakWaits) {
