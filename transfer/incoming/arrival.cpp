@@ -38,10 +38,15 @@ void Arrival::take() {
 
 bool Arrival::prv_findConversationForInbound() try {
   if (blob_.convId) try {
-      conversation_ = Conversation::loadByExternalId(core_.db, *blob_.convId, &sender_);
+      constexpr auto active = data::Participant::State::Active;
+      conversation_ = Conversation::loadByExternalId(core_.db, *blob_.convId);
+      // As with texts: the news of a newcomer may still be on its way.
+      if (conversation_->has(Conversation::Conference)) {
+        conversation_->addParticipant(sender_, active);
+      }
       author_ = std::make_unique<data::Participant>(
           data::Participant::loadByConversationAndUser(core_.db, *conversation_, sender_));
-      return true;
+      if (author_->state == active) return true;
     } catch (const data::not_found&) {
     }
   // A member of a conference may not have heard that the user has left. Their chat of two would

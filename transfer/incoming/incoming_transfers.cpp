@@ -24,6 +24,13 @@ ProtectedMessages::Unprotected asUnprotected(const Blob& blob) {
           .messageId = blob.messageId};
 }
 
+bool isForConference(db::MasterDb& db, const Blob& blob) try {
+  return blob.convId &&
+         Conversation::loadByExternalId(db, *blob.convId).has(Conversation::Conference);
+} catch (const db_error&) {
+  return false;
+}
+
 }  // namespace
 
 void IncomingTransfers::fileTransferAccept(std::int64_t id, std::string path) {
@@ -59,8 +66,8 @@ void IncomingTransfers::receiveFileTransferBlob(const EnvelopeIn& envelope, cons
 void IncomingTransfers::prv_receiveOffer(const EnvelopeIn& envelope, const Received& received) {
   using data::UserBlockedItem;
   GetUserOptions options(&envelope);
-  options.create =
-      received.blob.isOuterCircle.value_or(false);  // else a stranger is refused anyway
+  options.create = received.blob.isOuterCircle.value_or(false) ||
+                   isForConference(core_.db, received.blob);  // else a stranger is refused anyway
   ScopedUser sender(core_.users, core_.users.getUser(received.from, options));
   if (UserBlockedItem::exists(core_.db, sender->uri(), UserBlockedItem::Type::IncomingMessage)) {
     YUL_LOG(5) << owner_ << ": Refusing to process file transfer; currently blocking "

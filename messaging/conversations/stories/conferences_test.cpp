@@ -279,6 +279,22 @@ TEST_F(Conferring, WhatComesBeforeAnInvitationWaitsForIt) {
   EXPECT_EQ(dan.sql("select * from WaitingPackets"), Texts{});
 }
 
+TEST_F(Conferring, ANewcomersFileArrivesThoughTheNewsOfHimIsLate) {
+  bob.setUp({ann, cat});
+  bob.start();
+  startAsContacts({ann, cat, dan});
+  ann.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", atAnn,
+          bob.pin);
+  atBob = joins(bob);
+  treat(Type::ConfJoin, {server::Fate::Hold});
+  for (Phone* newcomer : {&cat, &dan}) {  // a contact of Bob's, and a stranger
+    invite(ann, atAnn, *newcomer);
+    newcomer->say(R"({"fileTransferSend":{"path":"$","description":"","to":["$"]}})",
+                  newcomer->home() / "platform.cfg", joins(*newcomer));
+    EXPECT_EQ(chatOf(bob.seesIn("message", R"({"type":"FileTransfer"})")), atBob);
+  }
+}
+
 TEST_F(Conferring, WhoseInvitationIsLateIsAMemberAllTheSame) {
   dan.sleep(0s);
   startAsContacts({ann, bob, cat, dan});
