@@ -72,7 +72,8 @@ void ContactAvatars::dropDownload(std::int64_t registrationId) {
 }
 
 void ContactAvatars::prv_onBatchResult(std::int64_t registrationId, Outcome::type outcome,
-                                       const BusClient::Avatar& avatar) {
+                                       const BusClient::Avatar& received) {
+  const auto avatar = received.image.size() > maxSmallSize ? BusClient::Avatar() : received;
   const auto entry = batch_.extract(registrationId);
   const bool isDropped = entry && entry.mapped().isDropped;
   const bool later = outcome == Outcome::TemporaryFailure;

@@ -31,7 +31,7 @@ class ContactAvatars {
   void prv_onLookUp(const Response& response, std::int64_t registrationId,
                     const Callback& callback);
   void prv_onBatchResult(std::int64_t registrationId, Outcome::type outcome,
-                         const BusClient::Avatar& avatar);
+                         const BusClient::Avatar& received);
 
   const BusClient::Neighbours& core_;
   Requests& requests_;

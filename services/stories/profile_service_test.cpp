@@ -85,6 +85,17 @@ TEST_F(ProfileService, AvatarsThatCantBeHadDontHoldUpOthers) {
   });
 }
 
+TEST_F(ProfileService, AnAvatarThatIsTooLargeIsFetchedOnce) {
+  constexpr auto look = "GET */profiles/5000/avatar";
+  bob.setUp(crowd(1));
+  bob.sql("update Contacts set AvatarState = 1");
+  server.script(look, {.body = std::string(40000, 'x')}, server.always);
+  bob.start();
+  server.awaitCall(look);
+  for (int i = 0; i < 3; ++i) bob.pass(), bob.settle();
+  EXPECT_EQ(server.calls(look).size(), 1u);
+}
+
 TEST_F(ProfileService, AnAvatarStaysWhileTheServiceIsOverloaded) {
   startAsContacts({ann, bob});
   const std::string picture = chooseAvatar(ann, 64);
