@@ -25,7 +25,8 @@ namespace {
 
 constexpr auto active = Participant::State::Active;
 
-// To which the same user has invited, and which the local one hasn't opened since the last news.
+// To which the same user has invited, and which the local one has never opened. The last news of a
+// conference, who has left it, may stay unread for good.
 constexpr std::int64_t maxUnseenOfContact = 100, maxUnseenOfStranger = 20;
 
 constexpr std::size_t maxRemembered = 100;

@@ -212,9 +212,11 @@ TEST_F(Conferring, NobodyInvitesWithoutEndToWhoDoesntLook) {
     return ann.list("conversation").size();
   };
   EXPECT_EQ(invitesMore(dan, 21), 20u);
+  const auto seen = ann.list("conversation").at(0);
   ann.say(R"({"messageStatus":{"conversationUri":"$","id":"1","status":"Read"}})",
-          ann.list("conversation").at(0)["conversationUri"]);
+          seen["conversationUri"]);
   ann.settle();
+  inject(ann, ConfLeave(seen["externalId"], {}, nullptr), dan);  // which nobody looks at
   EXPECT_EQ(invitesMore(dan, 2), 21u);
   EXPECT_EQ(invitesMore(bob, 101), 121u);
 }

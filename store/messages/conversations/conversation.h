@@ -121,7 +121,7 @@ class Conversation {
   static bool loadForBackup(MasterDb& db, std::vector<BackupEntry>& entries);
 
   static bool exists(MasterDb& db);  // any
-  // Conferences to which a user has invited, and in which something is unread.
+  // Conferences to which a user has invited, and of which nothing has been read.
   static std::int64_t countUnseen(MasterDb& db, const User& invitor);
   static std::int64_t idByUri(MasterDb& db, const ConversationUri& uri);
   static bool isPrivate(MasterDb& db, std::int64_t id);  // also when that can't be told
