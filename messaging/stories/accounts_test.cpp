@@ -364,9 +364,19 @@ TEST_F(Accounts, WhoGetsAContactsOldPhoneIsSomebodyElse) {
 
 TEST_F(Accounts, WhomTheServerListsOnAContactsOldPhoneIsSomebodyElse) {
   startAsContacts({ann, bob});
+  bob.stop();
   isListed({bob.pin, 1777, "Eve"});
   ann.seesIn("user", R"({"pin":"$","regId":"1777"})", bob.pin);
+  ann.awaitLog("/pins]: Completed with");  // it still names Bob there
+  ann.settle();
   EXPECT_THAT(known(ann), ElementsAre("Bob 1002 -", "Eve 1777 2b000002"));
+
+  // The list alone knows him again, though somebody else had his new phone.
+  server.script(lookUp, {.status = 503}, server::Server::always);
+  isListed({"2e000005", 1778, "Zoe"});
+  isListed({"2e000005", bob.registrationId, "Bob"});
+  ann.seesIn("user", R"({"pin":"2e000005","regId":"$"})", bob.registrationId);
+  EXPECT_THAT(known(ann), ElementsAre("Bob 1002 2e000005", "Eve 1777 2b000002", "Zoe 1778 -"));
 }
 
 TEST_F(Accounts, WhoeverHadTheUsersPhoneBeforeStaysHisContact) {

@@ -144,15 +144,22 @@ Claim examineClaim(MasterDb& db, std::int64_t registrationId, const Pin& pin) {
 
 User listedAccount(MasterDb& db, std::int64_t registrationId, const Pin& pin) {
   const auto named = findUser(db, {.regId = registrationId}), there = findUser(db, {.pin = pin});
-  const bool hasGivenIt = there && (there->id == 0 || (there->regId && named && !named->pin));
+  const auto isNoNews = [&] {
+    return Query(db, "select 1 from Contacts where UserId = @id and ServerPin = @pin")
+        .bind("@id", named->id)
+        .bind("@pin", pin)
+        .next();
+  };
+  const bool hasGivenIt = there && (there->id == 0 || (there->regId && named && isNoNews()));
   return hasGivenIt ? User::findOrCreate(db, {.regId = registrationId})
                     : moveAccount(db, registrationId, pin);
 }
 
 std::vector<std::int64_t> contactsWithoutDevice(MasterDb& db) {
   return Query(db,
-               "select U.RegIdIdent from Contacts C join Users U on U.UserId = C.UserId"
-               " where U.Pin is null and U.RegIdIdent is not null")
+               "select distinct H.RegIdIdent from Contacts C join Users U on U.UserId = C.UserId"
+               " join Users H on H.UserId = U.UserId or H.Pin = C.ServerPin"
+               " where U.Pin is null and U.RegIdIdent is not null and H.RegIdIdent is not null")
       .column<std::int64_t>();
 }
 

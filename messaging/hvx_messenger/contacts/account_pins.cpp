@@ -219,9 +219,20 @@ void AccountPins::prv_handle(const Pin& pin, std::optional<data::User> user) {
   if (user) core_.users.removeNewUnreferencedUser(*user);
 }
 
+// Who has given his device away is named there until he has another. So whoever is known to have it
+// loses it only when he is named elsewhere.
 void AccountPins::update(const yul::json::parser::Array& pins) {
-  for (const auto& [id, pin] : accountsIn(owner_, pins)) {
-    if (auto user = prv_move(id, pin)) core_.users.removeNewUnreferencedUser(*user);
+  const auto accounts = accountsIn(owner_, pins);
+  for (const auto& account : accounts) {
+    std::optional<std::int64_t> holder;
+    data::succeeds([&] { holder = data::User::find(core_.db, {.pin = account.second}).regId; });
+    const auto hasLeft = [&](const auto& other) {
+      return other.first == holder && other.second != account.second;
+    };
+    if (holder && std::ranges::none_of(accounts, hasLeft)) continue;
+    if (auto user = prv_move(account.first, account.second)) {
+      core_.users.removeNewUnreferencedUser(*user);
+    }
   }
 }
 

@@ -148,10 +148,9 @@ void Application::prv_add(ServerList::Contact entry, std::int64_t categoryId) {
   if (prv_isBeingRemoved(pin, id)) return;
   prv_keepOwnChanges(entry, pin, categoryId);
 
-  // Without an id the server finds the entry only by the very text that it has. Who has given the
-  // user this device has none now, and stays listed under it.
-  const bool isListedOtherwise = id ? pin == core_.profile.pin() : pin != written;
-  const auto serverPin = isListedOtherwise ? std::optional(written) : std::nullopt;
+  // Without an id the server finds the entry only by the very text that it has. With one, the text
+  // tells later whether the entry has changed.
+  const auto serverPin = id || pin != written ? std::optional(written) : std::nullopt;
   auto& contact = listed_.emplace_back(Contact::addOrUpdate(
       core_.db, addressOf(pin, id), serverPin, entry.clientVersion, entry.displayName,
       entry.nickname, entry.encryptedEncryptionKey, entry.registrationPassword, categoryId));
