@@ -112,17 +112,18 @@ TEST_F(GroupChatRules, NobodyChangesAnothersMessageAndNonsenseChangesNothing) {
 }
 
 TEST_F(GroupChatRules, AMessageFromTheFutureHidesNoLaterOne) {
+  bob->db.updateRecord(groupId, tables::joinTime, at(1, {bob.pin.text(), ""}));  // long ago
   tell(cat, bob, {text(by(cat, now + 36500 * day, "ha"))});
   auto chat = bob->conversations.getConversation(groupId, "C").value();
   bob->notifications.removeConversationSplat(group(bob), chat);
-  tell(ann, bob, {text(by(ann, now, "urgent"))});
+  tell(ann, bob, {text(by(ann, now - day, "urgent"))});  // Bob's phone was off
   EXPECT_TRUE(bob->db.getNotification(chat.uri(), groupId));
   const auto latest = [&] {
     return bob->conversations.getConversation(groupId, "C")->row().latestMessage;
   };
   EXPECT_EQ(latest(), "urgent");
-  bob->chats.stateChanges->handleStateChangeRequest(chat.uri(), keys::message(now, ann.pin), "",
-                                                    Record::State::Deleted, {});
+  bob->chats.stateChanges->handleStateChangeRequest(chat.uri(), keys::message(now - day, ann.pin),
+                                                    "", Record::State::Deleted, {});
   EXPECT_EQ(latest(), "");
 }
 

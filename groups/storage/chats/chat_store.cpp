@@ -395,12 +395,13 @@ std::uint64_t ChatStore::getLatestChatTime(std::uint32_t convId, const yul::pin:
   const Failure failure(own(2), "::getLatestChatTime: Error getting highest time from database: ");
   return orElse(std::uint64_t{0}, failure, [&] {
     std::uint64_t latest = 0;
-    Query row(db_,
-              "select Time from Chats where ConversationId = @convId and PinAuthor != @user "
-              "order by Time desc limit 1");
-    if (row.bind("@convId", convId).bind("@user", user).next()) row >> latest;
     const auto now = yul::io::WallClock::network().value_or(yul::io::WallClock::now());
-    return std::clamp<std::uint64_t>(latest, margin, now.count()) - margin;
+    Query row(db_,
+              "select Time from Chats where ConversationId = @convId and Time <= @now "
+              "and PinAuthor != @user order by Time desc limit 1");
+    row.bind("@convId", convId).bind("@now", std::uint64_t(now.count())).bind("@user", user);
+    if (row.next()) row >> latest;
+    return std::max(latest, margin) - margin;
   });
 }
 

@@ -70,8 +70,9 @@ class ChatStore {
   std::uint32_t getChatRecordCount(std::uint32_t convId);
 
   // Times
-  // Of the others' messages, since the user may have written before theirs were in. Less five
-  // minutes, within which a new message counts as in order. Never in the future.
+  // Of the others' messages, since the user may have written before theirs were in, and none of the
+  // future, where a clock is ahead. Less five minutes, within which a new message counts as in
+  // order.
   std::uint64_t getLatestChatTime(std::uint32_t convId, const yul::pin::Pin& user);
   std::optional<std::uint64_t> getEarliestChatTimestamp(std::uint32_t convId);
   std::optional<std::uint64_t> getNextChatRecordExpiry(std::uint32_t convId);
