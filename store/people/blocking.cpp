@@ -199,15 +199,9 @@ bool UserBlockedItem::exists(MasterDb& db, const UserUri& user, Type::type type,
 
 bool UserBlockedItem::isRefused(MasterDb& db, const Pin& sender) {
   bool refused = false;
-  succeeds(className, ": Failed to lookup pin=" + sender.text() + ": ", [&] {
-    refused = Query(db,
-                    "select 1 from Users U join UserBlockedItems B on B.UserId = U.UserId"
-                    " where U.Pin = @pin and B.Type in (@all, @messages) and not exists"
-                    " (select 1 from Contacts C where C.UserId = U.UserId)")
-                  .bind("@pin", sender)
-                  .bind("@all", Type::All)
-                  .bind("@messages", Type::IncomingMessage)
-                  .next();
+  succeeds([&] {
+    const auto user = User::find(db, {.pin = sender});
+    refused = !user.isContact() && exists(db, user.uri(), Type::IncomingMessage);
   });
   return refused;
 }
