@@ -10,7 +10,6 @@
 #include "ports/relay/message.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
-#include "store/profile/profile.h"
 
 namespace kmx::core {
 namespace {

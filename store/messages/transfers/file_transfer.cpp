@@ -43,16 +43,10 @@ constexpr Sql isOnItsWaySql =
     " join TextMessages T on T.PictureTransferId = coalesce(P.GroupId, P.PictureTransferId)"
     " join RecipientStates RS on RS.TextMessageId = T.TextMessageId"
     " and RS.ParticipantId = F.ParticipantId"
-    " where F.State = @progressing and not F.Incoming and F.BytesTransferred = F.TotalSize"
-    " and RS.State in (@sent, @delivered, @read))";
-
-Query& bindOnItsWay(Query& query) {
-  using MessageState = TextMessage::State;
-  return query.bind("@progressing", FileTransfer::State::Progressing)
-      .bind("@sent", MessageState::Sent)
-      .bind("@delivered", MessageState::Delivered)
-      .bind("@read", MessageState::Read);
-}
+    " where F.State = 1 and not F.Incoming and F.BytesTransferred = F.TotalSize"
+    " and RS.State in (3, 4, 5))";
+static_assert(FileTransfer::State::Progressing == 1);
+static_assert(TextMessage::State::Sent == 3 && TextMessage::State::Read == 5);
 
 std::string_view statusName(FileTransfer::State::type state) {
   return state == FileTransfer::State::Offered ? "Request" : nameOf(state);
@@ -260,9 +254,10 @@ bool FileTransfer::abort(MasterDb& db, AbortReason::type reason) {
 bool FileTransfer::isOnItsWay(MasterDb& db, std::int64_t id) {
   bool isFound = false;
   succeeds([&] {
-    Query row(db,
-              Sql("select 1 from FileTransfers where FileTransferId = @id and") + isOnItsWaySql);
-    isFound = bindOnItsWay(row).bind("@id", id).next();
+    isFound =
+        Query(db, Sql("select 1 from FileTransfers where FileTransferId = @id and") + isOnItsWaySql)
+            .bind("@id", id)
+            .next();
   });
   return isFound;
 }
@@ -271,8 +266,9 @@ void FileTransfer::abortUnfinished(MasterDb& db, AbortReason::type reason) {
   const auto text = ": Can't mark unfinished FileTransfers as " + std::string(nameOf(reason)) +
                     "; leaving them as is: ";
   succeeds(className, text, [&] {
-    Query arriving(db, Sql("update FileTransfers set State = @done where") + isOnItsWaySql);
-    bindOnItsWay(arriving).bind("@done", State::Done).run();
+    Query(db, Sql("update FileTransfers set State = @done where") + isOnItsWaySql)
+        .bind("@done", State::Done)
+        .run();
     Query(db,
           "update FileTransfers set BytesTransferred = 0, State = @offered"
           " where State = @progressing and Incoming and CloudUrl not null")
