@@ -80,8 +80,11 @@ void CloudTransferManager::retry() {
     prv_upload(upload);
     break;
   }
-  for (const auto& [id, download] : downloads_) {
-    if (download->isDue() && prv_restart(download)) break;
+  auto next = downloads_.upper_bound(lastRetried_);
+  for (auto left = downloads_.size(); left > 0; --left, ++next) {
+    if (next == downloads_.end()) next = downloads_.begin();
+    lastRetried_ = next->first;
+    if (next->second->isDue() && prv_restart(next->second)) break;
   }
   while (!waitingPictures_.empty() && !owner_.tooManyTransfers()) {
     const auto pictureId = waitingPictures_.front();

@@ -84,6 +84,7 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
   // Requests and timers know their transfer weakly: one that is taken out of here hears no more.
   std::multimap<std::string, std::shared_ptr<Upload>> uploads_;  // by path
   std::map<std::int64_t, std::shared_ptr<Download>> downloads_;  // by record
+  std::int64_t lastRetried_ = 0;  // of them; one that never comes doesn't hold up the others
   std::deque<std::int64_t> waitingPictures_;  // for a place, unless the user accepts them first
 };
 

@@ -65,7 +65,11 @@ TransferExchange::TransferExchange(FileTransferManager& owner,
                                    const FileTransferManager::Neighbours& core)
     : Concern(owner, core),
       earlyChunks_(
-          core.loop, [this](const Received& chunk) { owner_.blobs->respondUnknownTransfer(chunk); },
+          core.loop,
+          [this](const Received& chunk) {
+            const hvx::YulImSender::Answering answering(core_.sender, chunk.from.text());
+            owner_.blobs->respondUnknownTransfer(chunk);
+          },
           maxEarlyChunks, owner.options.earlyChunkTimeout) {}
 
 // The files.

@@ -126,6 +126,18 @@ TEST_F(Cloud, ADownloadThatBreaksAsksForTheRest) {
   EXPECT_EQ(server.calls(downloads).size(), 2u + 3u);
 }
 
+TEST_F(Cloud, WhatTheStoreCantGiveHoldsUpNoOtherFile) {
+  begin({ann, bob});
+  server.script("GET /store/files/0", {.status = 503}, server.always);
+  server.script("GET /store/files/1", {.status = 503});
+  for (const char* name : {"a.bin", "b.bin"}) {
+    send(fileWith(name, bytes));
+    accept(bob, added(bob)["id"], folder / fill("got $", name));
+  }
+  for (const int answers : {2, 3}) bob.awaitLog("will try again later", answers), bob.pass();
+  becomes(bob, "2", "Done");
+}
+
 TEST_F(Cloud, WhatBeginsAnewAfterEachBreakWaits) {
   const auto waits = [&](Phone& phone, const char* calls) {
     eventually("a second try", [&] {
