@@ -76,11 +76,12 @@ void ContactAvatars::prv_onBatchResult(std::int64_t registrationId, Outcome::typ
   const auto avatar = received.image.size() > maxSmallSize ? BusClient::Avatar() : received;
   const auto entry = batch_.extract(registrationId);
   const bool isDropped = entry && entry.mapped().isDropped;
-  const bool later = outcome == Outcome::TemporaryFailure;
+  // A page isn't a picture.
+  const bool later = outcome == Outcome::TemporaryFailure || received.image.starts_with('<');
   if (isDropped) {
     YUL_LOG(5) << logName << ": Ignoring avatar for registrationId=" << registrationId
                << " because it has changed since it was requested";
-  } else if (outcome != Outcome::Success) {
+  } else if (later || outcome != Outcome::Success) {
     YUL_LOG(4) << logName
                << ": Failed to retrieve avatar for contact registrationId=" << registrationId
                << (later ? "; will retry later" : "; no avatar will be retrieved");

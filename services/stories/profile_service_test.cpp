@@ -100,17 +100,21 @@ TEST_F(ProfileService, AnAvatarStaysWhileTheServiceIsOverloaded) {
   startAsContacts({ann, bob});
   const std::string picture = chooseAvatar(ann, 64);
   seesAvatar(bob, picture);
-  bob.stop();
-  bob.sql("update Contacts set AvatarState = 1");
-  server.script("GET *avatar*", {.status = 429}, server.always);
-  bob.forget();
-  bob.start();
-  bob.awaitLog("; will retry later");
-  bob.settle();
-  EXPECT_THAT(bob.shown(R"({"listChange":{"type":"user"}})"), testing::IsEmpty());
-  server.behave();
-  bob.pass();
-  seesAvatar(bob, picture);
+  for (const server::Reply& answer :
+       {server::Reply{.status = 429}, server::Reply{.body = "<html>We are back soon</html>"}}) {
+    bob.stop();
+    bob.sql("update Contacts set AvatarState = 1");
+    server.script("GET *avatar*", answer, server.always);
+    bob.forget();
+    const auto calls = server.calls("GET *avatar*").size();
+    bob.start();
+    server.awaitCall("GET *avatar*", calls + 1);
+    bob.settle();
+    EXPECT_THAT(bob.shown(R"({"listChange":{"type":"user"}})"), testing::IsEmpty());
+    server.behave();
+    bob.pass();
+    seesAvatar(bob, picture);
+  }
 }
 
 TEST_F(ProfileService, AfterAFailureAvatarsComeOneByOne) {
