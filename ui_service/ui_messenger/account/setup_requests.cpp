@@ -30,7 +30,7 @@ bool startsAnew(SetupError::type error) {
 
 }  // namespace
 
-// The only thing that makes the core repeat what the servers haven't answered.
+// After the set-up, only this repeats what the messaging server hasn't answered.
 void SetupRequests::windowState(const UiRequest& request) {
   if (request.body.get("state").asString() != "Visible") return;
   auto& messenger = core_.hvxMessenger;
