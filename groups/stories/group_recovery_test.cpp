@@ -72,8 +72,20 @@ TEST_P(Recovery, WorksUnderTheSamePinToo) {
 
 TEST_P(Recovery, BeginsAnewWithTheNextConnectionWhenTheServerHadAnError) {
   const Group team = meetAndBackUp({ann, bob});
-  backups()->membershipResult = 1;
+  const auto asksForGroups = [](const server::Packet& packet) {
+    return server::carries(packet, yul::yul_im::Message::SharedGroupMembershipRequest);
+  };
+  server.intercept([=](const server::Packet& packet) {
+    return asksForGroups(packet) ? std::optional(server::Verdict{server::Fate::Lose})
+                                 : std::nullopt;
+  });
   changeDevice();
+  server.awaitPacket(
+      [&](auto& packet) { return packet.from == newAnn.pin && asksForGroups(packet); });
+  newAnn.kill();
+  server.behave();
+  backups()->membershipResult = 1;
+  newAnn.start();
   newAnn.awaitLog("ResultCode bad");
   backups()->membershipResult = 0;
   server.disconnect(newAnn.pin);

@@ -30,7 +30,9 @@ PersistedProxy::PersistedProxy(Neighbours neighbours, Options options)
                           neighbours.outside.nextId),
       options(std::move(options)),
       core_(neighbours) {
-  removeMessages(unsent::access);  // who waited for the answer has ended with the last run
+  // These are asked anew, and the last run's would keep that from happening for a while.
+  removeMessages(unsent::access);
+  removeMessages(unsent::membership);
 }
 
 bool PersistedProxy::prv_hasItsKeys(const UnsentMessage& message) const {
