@@ -31,7 +31,10 @@ namespace list = kmxds::list;
 namespace {
 
 // Those about protection, which an organisation sets for all its members alike.
-constexpr std::uint32_t organisationCapabilities = 0x7020;
+using yul::yul_im::Capabilities;
+constexpr std::uint32_t organisationCapabilities =
+    Capabilities::ProtectionAllowed | Capabilities::ProtectionSupported |
+    Capabilities::ProtectionPreferred | Capabilities::ProtectionAutoPassphrase;
 
 }  // namespace
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "ports/ui/message_sender.h"
+#include "protocol/enumerations.h"
 #include "store/people/blocking.h"
 #include "store/people/user.h"
 
@@ -28,7 +29,9 @@ struct EnvelopeIn;
 
 // What counts of a client until it tells.
 struct AssumedClient {
-  static constexpr std::uint32_t version = 0x0A00, capabilities = 0x280;
+  static constexpr std::uint32_t version = yul::yul_im::ClientVersion::Version10_0,
+                                 capabilities = yul::yul_im::Capabilities::MessageRecallSupported |
+                                                yul::yul_im::Capabilities::EphemeralMessaging;
 };
 
 struct GetUserOptions {
