@@ -10,7 +10,10 @@ set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
 
 include_directories(${CMAKE_SOURCE_DIR})
 
-add_compile_options(-Wall -Wextra -Werror -fno-semantic-interposition)
+if(NOT KMX_PLATFORM)  # a handset's compiler may know more warnings
+  set(warnings_are_errors -Werror)
+endif()
+add_compile_options(-Wall -Wextra ${warnings_are_errors} -fno-semantic-interposition)
 add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wnon-virtual-dtor>)
 # g++ warns of designated initialisers that leave members out, and of empty optionals.
 add_compile_options(
