@@ -73,7 +73,7 @@ TEST_F(ManyFiles, AHundredOffersThatNobodyHasAcceptedStopNoOther) {
   expectArrival(dan, "plan.pdf");
   EXPECT_TRUE(fetch(bob) == noise(3 * chunk));
   EXPECT_TRUE(fetch(cat) == noise(3 * chunk));
-  EXPECT_EQ(staged(ann).size(), 49u);
+  eventually("the copy to go", [&] { return staged(ann).size() == 49; });
 }
 
 TEST_F(ManyFiles, OneThatManyFetchHoldsUpATextHardlyLongerThanOneThatOneFetches) {
