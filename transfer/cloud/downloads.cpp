@@ -1,6 +1,7 @@
 // A file out of the store.
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
