@@ -76,6 +76,8 @@ TEST_P(GroupDelivery, WhatHadNoCoverageBeforeAKillGoesOutAfterIt) {
   server.startRelay();
   gets(bob, "offline");
   const Json invitation = cat.groups.seesIn("groupInvitation", R"({"state":"New"})");
+  eventually("Ann to know that it has arrived, or she invites again",
+             [&] { return rows(ann, "select 1 from UnsentMessages").empty(); });
 
   server.stopRelay();
   cat.restart();
