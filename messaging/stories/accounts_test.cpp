@@ -422,10 +422,13 @@ TEST_F(Accounts, AStrangersWordsAndHisBlockAreNeverThoseOfWhomeverHeNames) {
   EXPECT_FALSE(isBlockedAtService(bob.registrationId));
 
   // Once his own number is known, the service hears of the block.
-  writes(cat, "me again");
-  eventually("the block", [&] { return ann.pass(), isBlockedAtService(cat.registrationId); });
+  // The question for another may still be out.
+  eventually("the block", [&] {
+    writes(cat, "me again");
+    return ann.pass(), isBlockedAtService(cat.registrationId);
+  });
   writes({cat.pin, 1780}, "a new account");
-  ann.awaitLog("currently blocking messages from", 4);
+  ann.awaitLog("currently blocking messages from", texts - 3);
 }
 
 TEST_F(Accounts, WhoHasBeenAcceptedUnderAWrongNumberLosesIt) {
