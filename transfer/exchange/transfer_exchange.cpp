@@ -122,15 +122,12 @@ void TransferExchange::prv_startTimeout(File& file, std::chrono::milliseconds de
   file.startStateTimeout(core_.loop, delay, [this, &file] {
     YUL_LOG(4) << file << ": Timed out";
     yul::guarded(owner_, [&] {
-      if (!prv_finishIfOnItsWay(file)) abort(file, AbortReason::Timeout, ErrorCode::Expired);
+      if constexpr (std::is_same_v<File, OutgoingFile>) {
+        if (FileTransfer::isOnItsWay(core_.db, file.recordId)) return finish(file);
+      }
+      abort(file, AbortReason::Timeout, ErrorCode::Expired);
     });
   });
-}
-
-bool TransferExchange::prv_finishIfOnItsWay(OutgoingFile& file) {
-  const bool isOnItsWay = FileTransfer::isOnItsWay(core_.db, file.recordId);
-  if (isOnItsWay) finish(file);
-  return isOnItsWay;
 }
 
 IncomingFile* TransferExchange::registerIncoming(std::unique_ptr<IncomingFile> file) {

@@ -79,8 +79,6 @@ class TransferExchange : public yul::Concern<FileTransferManager> {
   Reason prv_tellCancelled(const OutgoingFile& file);
   template <class File>
   void prv_startTimeout(File& file, std::chrono::milliseconds delay);
-  static bool prv_finishIfOnItsWay(IncomingFile&) { return false; }
-  bool prv_finishIfOnItsWay(OutgoingFile& file);
   void prv_remove(const IncomingFile& file);
   void prv_remove(const OutgoingFile& file);
 

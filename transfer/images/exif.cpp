@@ -1,6 +1,5 @@
 #include "transfer/images/exif.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "runtime/log/names.h"
@@ -84,13 +83,6 @@ void setCamera(ExifInfo& info, const ExifEntry& entry) {
   }
 }
 
-// From a position on; the length when there is none.
-std::size_t findMarker(const std::uint8_t* data, std::size_t length, std::size_t from) {
-  const auto found =
-      std::string_view(reinterpret_cast<const char*>(data), length).find("\xFF\xE1", from);
-  return std::min(found, length);
-}
-
 }  // namespace
 
 ExifResult::type ExifInfo::parse(std::string_view bytes) {
@@ -101,14 +93,15 @@ ExifResult::type ExifInfo::parse(const std::uint8_t* data, std::size_t length) {
   if (!data || !length) return ExifResult::NoExif;
   *this = {};
 
+  const std::string_view bytes(reinterpret_cast<const char*>(data), length);
   std::size_t marker = 0;
-  for (std::size_t next = 0;;) {  // others use such segments too
-    marker = findMarker(data, length, next);
-    if (marker + 4 > length) return ExifResult::NoExif;
+  while (true) {  // others use such segments too
+    marker = bytes.find("\xFF\xE1", marker);
+    if (marker == bytes.npos || marker + 4 > length) return ExifResult::NoExif;
     const std::size_t segment = readExifU16(data + marker + 2, false);
     if (segment < 16 || marker + 2 + segment > length) return ExifResult::Corrupt;
     if (!std::memcmp(data + marker + 4, "Exif\0", 6)) break;
-    next = marker + 2 + segment;
+    marker += 2 + segment;
   }
 
   const std::size_t tiff = marker + 10;
