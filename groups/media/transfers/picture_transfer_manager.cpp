@@ -243,7 +243,7 @@ void PictureTransferManager::handleGroupTokenAdded(
 
   const std::uint32_t groupId = asked.mapped();
   std::erase_if(tokensAsked_, [&](const auto& other) { return other.second == groupId; });
-  if (response.resultCode) return prv_endWaitingRequests(groupId);
+  if (response.resultCode) return prv_checkForWaitingRequests(groupId);
   const GroupToken token{.access = {"https://" + response.cloudURL.value_or(""),
                                     authHeaderName + response.authHeader.value_or("")},
                          .oneTimeTokens = response.httpCode == 2};
@@ -253,21 +253,13 @@ void PictureTransferManager::handleGroupTokenAdded(
   prv_checkForWaitingRequests(groupId);
 }
 
+// Without a token they end, or they would keep their places from the pictures of other groups.
 void PictureTransferManager::prv_checkForWaitingRequests(std::uint32_t groupId) {
-  for (const auto& [id, request] : requests_) {
+  for (const auto& [id, request] : std::map(requests_)) {  // an end lets others begin
     YUL_LOG(6) << logName << "::pro_checkForWaitingRequests: "
                << "group=" << request->id.groupId << " state=" << request->state;
-    if (request->id.groupId == groupId && request->state == State::TokenRequest)
-      prv_authorize(*request);
-  }
-}
-
-// They would keep their places from the pictures of other groups.
-void PictureTransferManager::prv_endWaitingRequests(std::uint32_t groupId) {
-  for (auto next = requests_.begin(); next != requests_.end();) {
-    const auto request = next++->second;
-    if (request->id.groupId == groupId && request->state == State::TokenRequest)
-      prv_handleErrors(*request, 500);
+    if (request->id.groupId != groupId || request->state != State::TokenRequest) continue;
+    tokens_.contains(groupId) ? prv_authorize(*request) : prv_handleErrors(*request, 500);
   }
 }
 

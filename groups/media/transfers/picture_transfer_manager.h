@@ -97,7 +97,6 @@ class PictureTransferManager : public yul::Concern<PersistedPictureTransferManag
   void prv_updateMcc(const std::string& text);
   void prv_authorize(Request& request);
   void prv_checkForWaitingRequests(std::uint32_t groupId);
-  void prv_endWaitingRequests(std::uint32_t groupId);
   void prv_transfer(Request& request, const Access& access);
   Pin prv_creatorOf(const Request& request) const;
 
