@@ -1,3 +1,6 @@
+#include <ctime>
+
+#include "runtime/text/files.h"
 #include "testing/group_chat_story.h"
 
 namespace testing_support {
@@ -53,6 +56,23 @@ TEST_P(WrongClock, KeepsAndSendsAllTexts) {
     EXPECT_THAT(textsOn(*phone, chatOf(*phone, team)),
                 testing::UnorderedElementsAre("hello", "offline"));
   }
+}
+
+// By an organisation's policy, texts live a day; the phone was off for five.
+TEST_P(WrongClock, KeepsWhatIsWrittenAfterDaysAway) {
+  const Group team = meetUnderClocks({ann, bob}, GetParam());
+  server.stopRelay();
+  ann.stop();
+  ann.sql("update Profile set MessageExpiry = 86400");
+  const auto lastSeen = std::to_string(std::time(nullptr) - 5 * 86400);
+  yul::string::writeFile(ann.home() / "kmxcore/clock", lastSeen, 0600);
+  ann.start();
+  write(ann, chatOf(ann, team), "offline");
+  server.startRelay();
+  gets(bob, "offline");
+  converse(team, bob, ann, "hello");
+  ann.settle();
+  EXPECT_THAT(textsOn(ann, chatOf(ann, team)), testing::UnorderedElementsAre("hello", "offline"));
 }
 
 TEST_P(WrongClock, HidesNeitherInvitationsNorNews) {

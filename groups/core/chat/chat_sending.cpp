@@ -22,7 +22,15 @@ namespace {
 using namespace data;
 
 constexpr char logPrefix[] = "KGX::core::ChatManager::handleAddChatMessageRequest: ";
-constexpr std::size_t longestCaption = 2000;  // characters
+constexpr std::size_t longestCaption = 2000;                // characters
+constexpr std::uint64_t longestAbsence = 30 * 86400000ull;  // ms
+
+// The clock by which the user's own texts are dated may be ahead by years. After days without the
+// relay it is right, and the certain time behind.
+std::uint64_t lifeBegins(std::uint64_t time) {
+  const std::uint64_t certain = utils::certainNowMs();
+  return time > certain + longestAbsence ? certain : time;
+}
 
 ChatManager::Message makeQuote(GroupMessage::Common common, const JsonObject& quote) {
   auto message = std::make_unique<GroupQuoteMessage>(std::move(common));
@@ -114,7 +122,7 @@ ChatSending::Common ChatSending::prv_makeCommon(const Group& group,
           .incoming = false,
           .authorPin = user.pin,
           .senderUri = user.uri,
-          .expiry = seconds ? std::min(time, utils::certainNowMs()) + seconds * 1000 : 0};
+          .expiry = seconds ? lifeBegins(time) + seconds * 1000 : 0};
 }
 
 ChatSending::Message ChatSending::prv_makeMessage(const std::string& type, std::uint32_t groupId,
