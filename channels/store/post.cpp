@@ -118,14 +118,15 @@ ChannelPost::ChannelPost(const Fields& fields)
 ChannelPost::ChannelPost(MasterDb& db, const Fields& fields,
                          std::optional<std::uint32_t> maxCachedPosts, Removed& removed)
     : ChannelPost(fields) {
-  db::Transaction transaction(db);
   channelDataId = ChannelData::getId(db, channelExternalId);
-  bool isStored = false;
-  {
-    Query row(db, "select IsNew from ChannelPosts where ExternalId = @externalId");
-    isStored = row.bind("@externalId", externalId).next();
-    if (isStored) row >> isNew;
+  const bool isStored = exists(db, externalId);
+  if (isStored) {
+    const ChannelPost stored(db, externalId);
+    id = stored.id;
+    isNew = stored.isNew;
+    if (*this == stored) return;  // as most posts of a page that is fetched again
   }
+  db::Transaction transaction(db);
   if (isStored && !remove(db, externalId)) {
     YUL_LOG(2) << className << ": Failed to remove ChannelPost externalId=" << externalId
                << " before inserting the record";

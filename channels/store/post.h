@@ -79,6 +79,7 @@ struct ChannelPost {
   static bool clearIsNewUpTo(MasterDb& db, const PostKey& last, std::vector<Fields>& changed);
 
   void toJson(JsonWriter& element) const;
+  bool operator==(const ChannelPost&) const = default;
 
   std::int64_t id = 0;
   std::string sequence;

@@ -117,7 +117,7 @@ TEST_F(PostTest, RefusesBadIdsAndDropsBadImages) {
 TEST_F(PostTest, StaysAsNewAsItWasWhenStoredAgain) {
   const auto first = store("A", "p1", 1).id;
   EXPECT_EQ(ChannelPost::newChannelUpdateCount(db), 1u);
-  EXPECT_NE(store("A", "p1", 1).id, first);
+  EXPECT_EQ(store("A", "p1", 1).id, first);  // nothing was written
   EXPECT_EQ(ChannelPost::newChannelUpdateCount(db), 1u);
   EXPECT_TRUE(ChannelPost::setIsNewForChannel(db, "A", false));
   EXPECT_FALSE(store("A", "p1", 2).isNew);

@@ -58,6 +58,8 @@ BENCHMARK(pushedPost)
     ->Arg(200)
     ->Iterations(500)
     ->UseRealTime()
+    ->Repetitions(3)
+    ->ReportAggregatesOnly()
     ->Unit(benchmark::kMillisecond);
 
 void pageOfPosts(benchmark::State& state) {
@@ -69,6 +71,8 @@ BENCHMARK(pageOfPosts)
     ->Arg(200)
     ->Iterations(200)
     ->UseRealTime()
+    ->Repetitions(3)
+    ->ReportAggregatesOnly()
     ->Unit(benchmark::kMillisecond);
 
 // The argument is the number of posts.
