@@ -12,7 +12,16 @@ int run(Service& service) {
   yul::main::Main main(0, nullptr, "kmxcore");
   main.version = service.deviceInfo().app;
   declareCoreOptions(main, service.homeDir(), service.homeDir());
-  return main.run<Main>([&](auto& runner) { runner.create(service); });
+  bool isUp = false;
+  const auto start = [&] {
+    return main.run<Main>([&](auto& runner) {
+      runner.create(service);
+      isUp = true;
+    });
+  };
+  // A start that meets a bad page of a database fails; the next one mends that first.
+  const int status = start();
+  return isUp ? status : start();
 }
 
 }  // namespace kmx::marlow

@@ -100,7 +100,7 @@ TEST_F(HostTest, ReplacesADamagedDatabase) {
   EXPECT_TRUE(isPlain("kmxcore/master.db"));
 }
 
-TEST_F(HostTest, DamageThatShowsLateCostsOneStart) {
+TEST_F(HostTest, DamageThatShowsLateCostsNoStart) {
   expectCore();
   std::int64_t page = 0, size = 0;
   {
@@ -116,7 +116,6 @@ TEST_F(HostTest, DamageThatShowsLateCostsOneStart) {
     }
   }
   std::fstream(home / "kmxcore/master.db").seekp((page - 1) * size) << std::string(size, 'x');
-  EXPECT_THAT(expectFailure(), HasSubstr("in an attempt to recover from failure"));
   expectCore();
 }
 

@@ -64,17 +64,14 @@ TEST_F(FailingDatabase, ADamagedPageIsMendedByTheNextStart) {
     SCOPED_TRACE(table);
     bob.stop();
     damage(database, "", table);
-    if (table == "DbKeyStore") {
-      EXPECT_ANY_THROW(bob.start());
-    } else {
-      bob.start();
-      write(ann, chat.own, "perhaps");
-    }
-    eventually("the damage is found",
-               [&] { return std::filesystem::exists(yul::db::damageMark(database)); });
-    bob.kill();
-
     bob.start();
+    if (table != "DbKeyStore") {  // without which there is no start
+      write(ann, chat.own, "perhaps");
+      eventually("the damage is found",
+                 [&] { return std::filesystem::exists(yul::db::damageMark(database)); });
+      bob.kill();
+      bob.start();
+    }
     reaches(ann, write(ann, chat.own, "after " + table), "Delivered");
     write(bob, chatOf(gets(bob, "after " + table)), "heard, " + table);
     gets(ann, "heard, " + table);
