@@ -99,14 +99,16 @@ struct WebClients : testing::Test {
 struct Outcomes {
   Outcomes(const char* always) : Outcomes(always, always, always) {}
   Outcomes(const char* temporary, const char* notFound, const char* wrongShape,
-           const char* unauthorized = nullptr, const char* tooLarge = nullptr)
+           const char* unauthorized = nullptr, const char* tooLarge = nullptr,
+           const char* page = nullptr)
       : temporary(temporary),
         notFound(notFound),
         wrongShape(wrongShape),
         unauthorized(unauthorized ? unauthorized : temporary),
-        tooLarge(tooLarge ? tooLarge : temporary) {}
+        tooLarge(tooLarge ? tooLarge : temporary),
+        page(page ? page : temporary) {}
 
-  std::string temporary, notFound, wrongShape, unauthorized, tooLarge;
+  std::string temporary, notFound, wrongShape, unauthorized, tooLarge, page;
 };
 
 struct Case {
@@ -302,7 +304,7 @@ const Case cases[] = {
        c.goods.setContentParameters("a=1");
        c.goods.requestContent("", "c", VirtualGoodsUpdates::ContentType::ShopFront);
      },
-     {"Failure", "Failure", "Success"},
+     {"Failure", "Failure", "Success", {}, {}, "Success"},
      false},
     {"PartnerApp",
      "GET /goods/virtualgoods/app",
@@ -325,7 +327,7 @@ const Case cases[] = {
     {"UpdateCheck",
      "GET /goods/contentChange",
      [](auto& c) { c.goods.setContentParameters("a=1"), c.goods.startContentUpdateCheck(); },
-     {"3600", "3600", "7200"},
+     {"3600", "3600", "7200", {}, {}, "7200"},
      false,
      "select MinCheckInterval from VirtualGoodsUpdates"},
     {"Upgrade", "GET /upgrade/*",
@@ -355,6 +357,7 @@ TEST_P(Failures, LeaveNothingOutstanding) {
       {{.raw = "HTTP/1.1 200 OK\r\n\r\n" + std::string(5 << 20, ' '), .then = Then::Close},
        c.outcomes.tooLarge},  // for any of them
       {jsonReply(R"({"unexpected":true})"), c.outcomes.wrongShape},
+      {{.body = "\r\n<html>Welcome to our network</html>"}, c.outcomes.page},
   };
   for (const auto& [failure, expected] : failures) {
     SCOPED_TRACE(testing::Message()

@@ -52,7 +52,7 @@ ProcessStatus::type AdsImageManager::prv_onImageResponse(const yul::http::Respon
                                                          const std::string& listId,
                                                          const std::string& imageName,
                                                          const std::string& what) const {
-  if (response.status != 200 || response.entity.empty()) {
+  if (!response.isGood() || response.entity.empty()) {
     YUL_LOG(4) << name << ": Failed to retrieve " << what
                << ". Response status=" << response.status;
     return failureOf(response);

@@ -36,6 +36,7 @@ TEST_F(AdFailures, WhateverTheServiceSendsTheRequestIsAnsweredAndNothingStays) {
   const auto outside = ann.home() / "kmxcore/outside";
   server.script("GET /advertising/images/gone", {.status = 404}, Server::always);
   server.script("GET /advertising/images/empty", Reply{});
+  server.script("GET /advertising/images/page", Reply{.body = "<html>"});
   server.script("GET /advertising/images/huge", {.body = std::string(1001, 'x')});
   server.script("GET /kmxchannels/channels/C1", jsonReply(R"({"avatarUrl":{}})"));
   server.script("GET /kmxchannels/channels/C1", jsonReply("{}"));
@@ -65,6 +66,7 @@ TEST_F(AdFailures, WhateverTheServiceSendsTheRequestIsAnsweredAndNothingStays) {
        R"({"path":"IMG_ERR/p1","content":{"httpStatusCode":404}})"},
       {adReply(withPanel("m", image("empty"))),
        R"({"content":{"errorType":"ServerError","httpStatusCode":200}})"},
+      {adReply(withPanel("m", image("page"))), R"({"path":"IMG_ERR/p1"})"},
       {adReply(withPanel("m", image("huge"))), R"({"content":{"errorType":"NoConnection"}})"},
       {adReply(withPanel("../../outside", image("x"))), unwritten},
       {adReply(withPanel(outside, image("x"))), unwritten},

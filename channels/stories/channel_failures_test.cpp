@@ -473,6 +473,7 @@ TEST_F(ChannelTrouble, APictureThatDoesntComeWholeIsShownFromItsUrlUntilItDoes) 
   const server::Reply replies[] = {
       {.status = 401},
       {.status = 404},
+      {.body = "<html>Welcome to our network</html>"},
       {.raw = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\npho", .then = Then::Close}};
   std::size_t times = 1;
   for (const auto& reply : replies) {

@@ -6,6 +6,11 @@
 
 namespace yul::http {
 
+bool Response::isGood() const {
+  const auto start = entity.find_first_not_of(" \t\r\n");
+  return status == 200 && (start == entity.npos || entity[start] != '<');
+}
+
 bool Response::timedOut() const { return completed && result == CURLE_OPERATION_TIMEDOUT; }
 
 const char* Response::errorText() const {

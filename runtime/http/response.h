@@ -25,9 +25,14 @@ struct Response {
   bool timeoutPhaseKnown = false;
   bool timedOutInNameLookup = false;
 
-  // There was no answer, or one that says nothing of the thing itself: the server is overloaded, or
-  // has a fault.
-  bool isLater() const { return status == 0 || status == 408 || status == 429 || status >= 500; }
+  // 200, and no page for people: a network that wants a login answers everything with one, and so
+  // does a service under repair. For services that don't speak HTML or XML.
+  bool isGood() const;
+  // There was no answer, or one that says nothing of the thing itself.
+  bool isLater() const {
+    return status == 0 || status == 408 || status == 429 || status >= 500 ||
+           (status == 200 && !isGood());
+  }
   bool timedOut() const;
   const char* errorText() const;  // empty while the transfer runs
 };

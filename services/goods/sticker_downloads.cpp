@@ -135,7 +135,7 @@ void StickerDownloads::prv_onStickerTransferResponse(const Download& download,
                                                      const Response& response) {
   YUL_LOG(5) << logName << ": Received response to sticker request for " << download;
   outstanding_.erase({download.type, download.id});
-  if (response.status != 200) {
+  if (!response.isGood()) {
     YUL_LOG(4) << logName << ": Failed to retrieve " << download << ": response=" << response
                << " entity=\"" << web::entityOf(response) << "\"; updating DownloadAttemptsCount";
     if (!prv_recordFailure(download)) {

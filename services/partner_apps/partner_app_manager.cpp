@@ -226,7 +226,7 @@ bool PartnerAppManager::prv_get(const std::string& url,
 
 bool PartnerAppManager::prv_succeeded(const Response& response, const char* what,
                                       const std::string& appId) {
-  if (response.status == 200) {
+  if (response.isGood()) {
     pause_.reset();
     return true;
   }

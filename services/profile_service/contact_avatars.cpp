@@ -76,8 +76,7 @@ void ContactAvatars::prv_onBatchResult(std::int64_t registrationId, Outcome::typ
   const auto avatar = received.image.size() > maxSmallSize ? BusClient::Avatar() : received;
   const auto entry = batch_.extract(registrationId);
   const bool isDropped = entry && entry.mapped().isDropped;
-  // A page isn't a picture.
-  const bool later = outcome == Outcome::TemporaryFailure || received.image.starts_with('<');
+  const bool later = outcome == Outcome::TemporaryFailure;
   if (isDropped) {
     YUL_LOG(5) << logName << ": Ignoring avatar for registrationId=" << registrationId
                << " because it has changed since it was requested";

@@ -19,7 +19,7 @@ std::string entityIfAny(const Response& response) {
 void report(const BusClient::Neighbours& core, const Response& response, std::int64_t id) {
   const std::string subject = std::to_string(response.status) +
                               " when get date of birth for registrationId=" + std::to_string(id);
-  if (response.status == 200) {
+  if (response.isGood()) {
     const auto date = readReply(response, [](const parser::Object& reply) {
       const auto milliseconds = reply.get("dateOfBirth").asValue().asOptional<std::int64_t>();
       return milliseconds ? std::optional(*milliseconds / 1000) : std::nullopt;
@@ -95,7 +95,7 @@ void BusClient::prv_uploadProfile() {
       .addNumber("dateOfBirthPublic", 1);
   const auto onResponse = [this, id, date](const Response& response) {
     constexpr char subject[] = " when set BUS profile for registrationId=";
-    if (response.status != 200 && response.status != 201) {
+    if (!response.isGood() && response.status != 201) {
       YUL_LOG(2) << logName << ": Received failure response " << response.status << subject << id
                  << entityIfAny(response);
       return;

@@ -108,7 +108,6 @@ void OwnAvatar::prv_onAvatar(const Response& response) {
   if (outcome == Outcome::TemporaryFailure) return;
   if (outcome == Outcome::Success) {
     const std::string& image = response.entity;
-    if (image.starts_with('<')) return;  // a page isn't a picture
     if (core_.avatars.isAvatarSizeAllowed(image.size())) {
       const std::string hash = data::avatar::hashAvatar(core_.crypto, image);
       if (core_.onProfileAvatar(response.headers.get("Content-Type"), image, hash)) {

@@ -93,7 +93,7 @@ yul::http::RequestOptions Requests::prv_makeRequestOptions(Request& request) con
 
 Outcome::type Requests::checkResponse(const Response& response, bool refreshOn401) {
   const auto status = response.status;
-  if (status == 200) return Outcome::Success;
+  if (response.isGood()) return Outcome::Success;
   YUL_LOG(4) << logName << ": Received failure " << response;
   if (status == 401 && refreshOn401) {
     YUL_LOG(5) << logName << ": Requesting new QAID token in response to failed request";

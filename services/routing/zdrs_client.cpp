@@ -147,7 +147,7 @@ RequestOptions ZdrsClient::prv_options(const std::string& token, const std::stri
 bool ZdrsClient::prv_send(RequestType::type type, const std::string& url,
                           const RequestOptions& options, OnDone onDone) {
   const auto onResponse = [type, onDone = std::move(onDone)](const yul::http::Response& response) {
-    const bool success = response.status == 200 || response.status == 204;
+    const bool success = response.isGood() || response.status == 204;
     if (!success) {
       YUL_LOG(2) << name << ": Failed to send " << type
                  << " ZDRS; Response status=" << response.status;

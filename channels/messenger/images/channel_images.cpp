@@ -127,7 +127,7 @@ void ChannelImages::requestChannelImage(const std::string& channelId, const std:
 
 void ChannelImages::prv_onChannelImageFetched(const std::string& channelId, const std::string& url,
                                               const Response& response) try {
-  if (response.status != 200) {
+  if (!response.isGood()) {
     YUL_LOG(2) << messengerName << ": Error fetching image for channelId=" << inQuotes(channelId)
                << ": " << response;
     return;

@@ -66,7 +66,7 @@ PostImage PostImages::prv_onPostImageResponse(const PostImage& wanted, const Res
   YUL_LOG(5) << messengerName
              << ": Received response to image request for channelUri=" << wanted.channelUri
              << ", sequence=" << wanted.sequence << ", url=" << loggedUrl(wanted.url);
-  if (response.status != 200) {
+  if (!response.isGood()) {
     YUL_LOG(2) << messengerName << ": Error fetching image for postId=" << inQuotes(wanted.sequence)
                << ": " << response;
     return wanted;
@@ -135,7 +135,7 @@ void PostImages::prv_onSharedChannelPostImageResponse(const std::string& url,
   const auto name = describe(url, contextId);
   YUL_LOG(5) << messengerName << ": Received response to post image request for " << name;
   SharedChannelPostImage image(url, contextId);
-  if (response.status == 200) {
+  if (response.isGood()) {
     kmx::data::succeeds(
         messengerName, ": Can't save shared channel post image for " + name + ": ",
         [&] { image = SharedChannelPostImage::create(core_.db, url, contextId, response.entity); });

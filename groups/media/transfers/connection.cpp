@@ -181,8 +181,7 @@ void Connection::requestDownload(const Caller& caller, const Access& access, con
                           "&PIN=" + yul::pin::toUpper(core_.profile.pin.text());
   const auto answered = [=, this](Response& response) {
     // An encrypted picture may begin with any byte.
-    if (length ? response.entity.size() != length
-               : response.entity.empty() || response.entity.front() == '<') {
+    if (length ? response.entity.size() != length : response.entity.empty() || !response.isGood()) {
       YUL_LOG(2) << logName << ": downloaded data is not the reported size - aborting!";
       return caller.complete(statusOfPage(response.entity), {});
     }
