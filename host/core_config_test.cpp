@@ -65,6 +65,7 @@ TEST_F(CoreConfigTest, UndeclaredKeysAreErrors) {
 }
 
 TEST_F(CoreConfigTest, SendsTheLogToFiles) {
+  std::filesystem::create_directory(dir / "logs");
   programs::Host service({.home = dir.path()}, {});
   const kmx::marlow::LogRedirector off(read("logToFiles=false\n"), service);
   EXPECT_FALSE(yul::log::isUsingRotatingFiles());

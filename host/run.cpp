@@ -1,5 +1,7 @@
 #include "host/run.h"
 
+#include <filesystem>
+
 #include "host/core_config.h"
 #include "host/main/main.h"
 #include "ports/device/device_info.h"
@@ -9,6 +11,10 @@
 namespace kmx::marlow {
 
 int run(Service& service) {
+  for (const char* folder : {"kmxcore", "kgxgroups", "logs"}) {
+    std::error_code error;  // shows when a file in it is opened
+    std::filesystem::create_directories(std::filesystem::path(service.homeDir()) / folder, error);
+  }
   yul::main::Main main(0, nullptr, "kmxcore");
   main.version = service.deviceInfo().app;
   declareCoreOptions(main, service.homeDir(), service.homeDir());

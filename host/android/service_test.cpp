@@ -123,7 +123,7 @@ TEST_F(AndroidServiceTest, SurvivesExceptionsOfJava) {
 }
 
 TEST_F(AndroidServiceTest, RunsUntilStopped) {
-  for (const char* folder : {"kmxcore", "kgxgroups"}) create_directories(home / folder);
+  create_directory(home / "kmxcore");
   ASSERT_TRUE(yul::string::writeFile(home / "kmxcore/kmxcore.cfg",
                                      "logToFiles=false\nlogThreshold=5", 0600));
   std::vector<std::string> servers;
@@ -150,7 +150,7 @@ TEST_F(AndroidServiceTest, RunsUntilStopped) {
 }
 
 TEST_F(AndroidServiceTest, StartsAgainAfterAFailure) {
-  for (const char* folder : {"kmxcore", "kgxgroups"}) create_directories(home / folder);
+  create_directory(home / "kmxcore");
   ASSERT_TRUE(yul::string::writeFile(home / "kmxcore/kmxcore.cfg", "unknown=1", 0600));
   for (int i = 0; i < 2; ++i) {
     log.clear();

@@ -19,11 +19,7 @@ Host::Host(const Options& options, Listener listener)
       device_(options.device),
       capabilities_(options.capabilities.value_or(Service::clientCapabilities())),
       policies_(options.policies),
-      listener_(std::move(listener)) {
-  for (const char* directory : {"kmxcore", "kgxgroups", "logs"}) {
-    std::filesystem::create_directories(options.home / directory);
-  }
-}
+      listener_(std::move(listener)) {}
 
 int Host::run() { return kmx::marlow::run(*this); }
 

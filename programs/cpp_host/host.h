@@ -31,7 +31,6 @@ class Host : public kmx::marlow::Service, public kmx::marlow::SocketUiCommunicat
     std::function<void(MessageType::type type, const std::string& json)> message = {};
   };
 
-  // Makes the directories that the core expects.
   Host(const Options& options, Listener listener);
 
   int run();  // until stop; returns the core's exit status

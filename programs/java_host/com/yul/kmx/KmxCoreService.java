@@ -8,7 +8,6 @@ import java.time.DateTimeException;
 import java.time.Instant;
 import java.time.ZoneId;
 import java.time.ZonedDateTime;
-import java.util.List;
 import java.util.concurrent.ConcurrentLinkedQueue;
 import java.util.stream.Stream;
 
@@ -56,11 +55,8 @@ public final class KmxCoreService {
     this.listener = listener;
   }
 
-  /** Makes the directories that the core expects. False while it runs already. */
-  public boolean start() throws IOException {
-    for (String directory : List.of("kmxcore", "kgxgroups", "logs")) {
-      Files.createDirectories(settings.home().resolve(directory));
-    }
+  /** False while it runs already. */
+  public boolean start() {
     return prv_startService();
   }
 

@@ -1,7 +1,6 @@
 package com.yul.kmx;
 
 import java.io.IOException;
-import java.io.UncheckedIOException;
 import java.lang.management.ManagementFactory;
 import java.nio.file.Files;
 import java.nio.file.Path;
@@ -135,12 +134,8 @@ public final class KmxRestarts {
   }
 
   private static void start(KmxCoreService core) {
-    try {
-      check(core.start(), "start");
-      check(!core.start(), "refuse a second start");
-    } catch (IOException e) {
-      throw new UncheckedIOException(e);
-    }
+    check(core.start(), "start");
+    check(!core.start(), "refuse a second start");
   }
 
   private static void await(LinkedBlockingQueue<String> events, String text) throws Exception {
