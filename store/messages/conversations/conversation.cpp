@@ -425,10 +425,11 @@ bool Conversation::updatePrivate(MasterDb& db, PrivateUpdate& update) {
 bool Conversation::setMuteExpiryTime(MasterDb& db, const ConversationUri& uri,
                                      std::optional<std::int64_t> time) {
   return succeeds(className, ": Error muting Conversation uri=" + uri.text() + ": ", [&] {
-    Query(db, "update Conversations set MuteExpiryTime = @muteExpiryTime where UriId = @uriId")
-        .bind("@muteExpiryTime", time)
-        .bind("@uriId", uri.value())
-        .run();
+    Query query(db,
+                "update Conversations set MuteExpiryTime = @muteExpiryTime where UriId = @uriId");
+    if (!query.bind("@muteExpiryTime", time).bind("@uriId", uri.value()).run()) {
+      throw not_found("No such conversation");
+    }
   });
 }
 

@@ -199,6 +199,7 @@ TEST_F(Conversations, AnOlderRecordUndoesNeitherCounterNorMute) {
   auto older = Conversation::getOrCreateContactChat(db, ann, std::nullopt, party);
   EXPECT_EQ(Conversation::loadById(db, older.id).incrementProtectedCounter(), 1u);
   EXPECT_TRUE(Conversation::setMuteExpiryTime(db, older.uri, 95));
+  EXPECT_FALSE(Conversation::setMuteExpiryTime(db, ConversationUri("none"), 95));
   older.setSubject("s", false);
   EXPECT_EQ(older.incrementProtectedCounter(), 2u);
   EXPECT_EQ(Conversation::loadById(db, older.id).muteExpiryTime, 95);
