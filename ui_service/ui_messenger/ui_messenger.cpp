@@ -154,7 +154,7 @@ void UiMessenger::prv_dispatch(const std::string& source, std::string_view name,
              isRestrictedList(body.get("type").asString())) {
     YUL_LOG(4) << *this << ": Ignoring unsupported list type";
   } else if (!prv_handle(request) && !core_.channels.handleUiMessage(request)) {
-    YUL_LOG(4) << *this << ": Ignoring unknown message: " << name;
+    YUL_LOG(4) << *this << ": Ignoring unknown message: " << Summary(request);
   }
 }
 

@@ -30,11 +30,10 @@ Sending::Draft::Draft(const data::JsonReader& body, MessageType::type type)
 
 void Sending::textMessage(const data::JsonReader& body, TextType::type type) {
   if (body.getOptionalBool("broadcast").value_or(false)) return prv_sendBroadcast(body);
-  const auto messageType = type == TextType::Ping ? MessageType::Ping : MessageType::Text;
+  const Draft draft(body, type == TextType::Ping ? MessageType::Ping : MessageType::Text);
   for (const auto& element : body.get("to").asArray()) {
     try {
-      const auto to = element.as<protocol::ChatUri>();
-      prv_sendToConversation(to, Draft(body, messageType));
+      prv_sendToConversation(element.as<protocol::ChatUri>(), draft);
     } catch (const JsonError& e) {
       YUL_LOG(4) << owner_ << ": Invalid recipient URI=" << element << ": " << e.what()
                  << "; ignoring";
