@@ -16,8 +16,9 @@ struct Response;
 namespace kmx::core {
 
 // Files that go through a store in the cloud: the sender uploads one once, and offers each
-// recipient its URL. A request that gets no answer waits for retry(), until the transfer's time is
-// up. A download then asks for the rest only, if the store can do that.
+// recipient its URL. A request that gets no answer waits for retry(). A download then asks for the
+// rest only, if the store can do that. When its time is up, an upload has failed, and a download is
+// an offer again.
 class CloudTransferManager : public yul::Concern<FileTransferManager> {
  public:
   // One who gets an offer when the upload is done.
@@ -77,7 +78,8 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
   bool prv_downloadProgress(Download& download);
   void prv_downloadCompleted(const std::shared_ptr<Download>& download,
                              const yul::http::Response& response);
-  void prv_downloadStopped(Download& download, const yul::http::Response& response);
+  void prv_downloadStopped(const std::shared_ptr<Download>& download,
+                           const yul::http::Response& response);
   bool prv_endIfTooLarge(Download& download, std::uint64_t size);
   void prv_abort(Download& download, data::FileTransfer::AbortReason::type reason);
 

@@ -17,11 +17,15 @@ using yul::http::Response;
 using yul::string::printed;
 
 namespace {
+
+constexpr std::uint64_t worthTheNext = 16384;  // bytes that a request has brought
+
 std::optional<std::uint64_t> sizeOf(const std::string& path) {
   std::error_code error;
   const std::uint64_t size = std::filesystem::file_size(path, error);
   return error ? std::nullopt : std::optional(size);
 }
+
 }  // namespace
 
 void CloudTransferManager::download(Wanted wanted, std::unique_ptr<yul::os::File> target) {
@@ -30,7 +34,9 @@ void CloudTransferManager::download(Wanted wanted, std::unique_ptr<yul::os::File
   const auto download = std::make_shared<Download>(std::move(wanted), target->path());
   download->startTimer(*this, [this, &download = *download] {
     YUL_LOG(5) << *this << ": Timeout for " << download;
-    prv_abort(download, AbortReason::Timeout);
+    const auto identity = download.wanted.identity;
+    downloads_.erase(identity.recordId);
+    owner_.records->applyUpdate(identity, {.state = RecordState::Offered, .bytesTransferred = 0});
   });
   downloads_[download->wanted.identity.recordId] = download;
   prv_download(download, std::move(target));
@@ -123,7 +129,7 @@ void CloudTransferManager::prv_downloadCompleted(const std::shared_ptr<Download>
   auto& download = *shared;
   const auto size = sizeOf(download.file.path());
   const bool isPart = response.status == 206;
-  if (response.isLater()) return prv_downloadStopped(download, response);
+  if (response.isLater()) return prv_downloadStopped(shared, response);
   if (download.start && (isPart ? size != download.size : response.status != 200)) {
     YUL_LOG(4) << *this << ": No rest to be had for " << download << ": " << response
                << "; asking for the whole";
@@ -131,13 +137,16 @@ void CloudTransferManager::prv_downloadCompleted(const std::shared_ptr<Download>
     prv_restart(shared);
     return;
   }
-  if (response.status != 200 && !isPart) return prv_abort(download, AbortReason::CloudServerError);
+  if (response.status != 200 && !isPart) {
+    prv_abort(download, AbortReason::CloudServerError);
+    return retry();
+  }
 
   const auto& wanted = download.wanted;
   if (prv_endIfTooLarge(download, size.value_or(0))) return;
   if (download.size && size != download.size) {  // a page in place of the file
     download.goesOn = false;
-    return prv_downloadStopped(download, response);
+    return prv_downloadStopped(shared, response);
   }
   if (wanted.destination &&
       !IncomingFile::moveStagingFile(download.file.path(), *wanted.destination)) {
@@ -151,7 +160,9 @@ void CloudTransferManager::prv_downloadCompleted(const std::shared_ptr<Download>
   retry();
 }
 
-void CloudTransferManager::prv_downloadStopped(Download& download, const Response& response) {
+void CloudTransferManager::prv_downloadStopped(const std::shared_ptr<Download>& shared,
+                                               const Response& response) {
+  auto& download = *shared;
   YUL_LOG(3) << *this << ": Download for " << download << " stopped with " << response
              << "; will try again later";
   // An answer that was cut short: is it the store's, and did that send what was asked for?
@@ -161,6 +172,9 @@ void CloudTransferManager::prv_downloadStopped(Download& download, const Respons
                       (download.start || headers.get("Content-Length") == printed(download.size));
   }
   download.stop(!download.goesOn);
+  // Some networks cut whatever is longer than a few pages.
+  const auto size = sizeOf(download.file.path()).value_or(0);
+  if (download.goesOn && size >= download.start + worthTheNext) prv_restart(shared);
 }
 
 bool CloudTransferManager::prv_endIfTooLarge(Download& download, std::uint64_t size) {

@@ -118,10 +118,8 @@ TEST_F(Cloud, ADownloadThatBreaksAsksForTheRest) {
   server.script(downloads, server::Reply{.body = "a page in its place"});
   server.script(downloads, {.status = 503});
   accept(bob, id, folder / "got");
-  eventually("the file", [&] {
-    bob.pass();
-    return bob.element("fileTransfer", fill(R"({"id":"$"})", id))["status"] == "Done";
-  });
+  for (const int answers : {1, 2}) bob.awaitLog("will try again later", answers), bob.pass();
+  becomes(bob, id, "Done");
   EXPECT_TRUE(bytesOf(folder / "got") == bytes);
   EXPECT_EQ(server.calls(downloads).size(), 2u + 3u);
 }
@@ -170,6 +168,7 @@ TEST_F(Cloud, WhatBeginsAnewAfterEachBreakWaits) {
 TEST_F(Cloud, PicturesThatWouldBeTooManyAtOnceComeLater) {
   bob.options.settings.core["fileTransfer.maxConcurrentTransfers"] = "1";
   begin({ann, bob});
+  server.script(downloads, {.status = 404});
   server.hold(downloads);
   std::vector<std::string> ids;
   for (const std::uint32_t width : {1600, 1500, 1400}) {
@@ -177,7 +176,10 @@ TEST_F(Cloud, PicturesThatWouldBeTooManyAtOnceComeLater) {
     ids.push_back(added(bob, "picture")["id"]);
   }
   server.behave();
-  for (const auto& id : ids) bob.seesIn("picture", R"({"id":"$","status":"Idle"})", id);
+  pictureFails(bob, ids[0], "CloudServerError");
+  for (const auto& id : {ids[1], ids[2]}) {
+    bob.seesIn("picture", R"({"id":"$","status":"Idle","success":true})", id);
+  }
 }
 
 TEST_F(Cloud, WhatWasOfferedOrUnderWayIsStillThereAfterAKill) {
@@ -264,8 +266,9 @@ TEST_F(Cloud, NothingWaitsForEver) {
   offer->cloudUrl = server.url("/store/files/0");
   toBob(offer);
   const std::string id = added(bob)["id"];
+  bob.forget();
   accept(bob, id, folder / "got");
-  fails(bob, id, "Timeout");
+  becomes(bob, id, "Request");
   EXPECT_THAT(namesIn(folder.path()), ElementsAre("a.bin"));
 }
 
