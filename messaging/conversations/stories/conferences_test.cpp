@@ -186,9 +186,16 @@ TEST_F(Conferring, WhoIsBlockedSpeaksOnlyInThoseOfOthers) {
   ann.say(R"({"addUserBlockedItem":{"pin":"$","types":["All"]}})", cat.pin);
   ann.seesIn("userBlockedItem", R"({"type":"All"})");
   reaches(cat, write(cat, atAnn, "abuse"), "Failed");
-  cat.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", atAnn + "2",
-          ann.pin);
+  cat.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"},{"pin":"$"}]}})",
+          atAnn + "2", ann.pin, bob.pin);
   ann.awaitLog("Conference of a blocked user");
+  dan.setUp();
+  dan.start();
+  invite(bob, joins(bob), dan);
+  cat.say(R"({"conferenceInvitationResponse":{"requestId":"$","response":"Accept"}})",
+          cat.seesIn("conferenceInvitation", R"({"status":"Pending"})")["id"]);
+  joins(dan);
+  notes(bob, "ConfUserLeft", ann);
 
   bob.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"},{"pin":"$"}]}})",
           atAnn, ann.pin, cat.pin);
