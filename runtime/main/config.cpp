@@ -76,6 +76,8 @@ Config::Config(int argc, const char* const* argv, const Options& commandLine, co
     if (readFile && !content) {
       YUL_LOG(3) << *this << ": Config file " << name
                  << " could not be read: " << os::errorText(errno);
+    } else if (readFile) {  // what is wrong in it is told without its name
+      YUL_LOG(5) << *this << ": Reading config file " << name;
     }
     std::istringstream nothing;
     std::istream& in = content.is_open() ? static_cast<std::istream&>(content) : nothing;
