@@ -148,6 +148,18 @@ TEST_F(Transfers, GoThreeAtATime) {
   }
 }
 
+TEST_F(Transfers, OneWhoseKeyIsMissingKeepsNoPlaceFromOthers) {
+  begin(Protected);
+  server.script(download, Reply{.status = 500});
+  shareOne();
+  awaitTransfers(bob, {"RemoteFail"});
+  bob.stop();
+  bob.sql("delete from DbKeyStore where Name like 'kgx_symmetric_%'");
+  retry(bob);
+  bob.awaitLog("Cannot get symmetric key");
+  awaitTransfers(bob, {"RemoteFail"});
+}
+
 TEST_F(Transfers, AFileIsNotFetchedToAnyLength) {
   begin(Plain);
   server.script(download, Reply{.body = std::string(3 << 20, 'x')});

@@ -269,7 +269,7 @@ void PictureTransferManager::prv_transfer(Request& request, const Access& access
   const auto group = core_.db.readGroup(request.id.groupId);
   if (!group) {
     YUL_LOG(2) << logName << here << "no group for groupId=" << request.id.groupId;
-    return;
+    return prv_endAfter(request, {});
   }
   corvina::Connection::Secret secret{
       prv_creatorOf(request), request.id.timestamp, group->uniqueName(), {}};
@@ -277,7 +277,7 @@ void PictureTransferManager::prv_transfer(Request& request, const Access& access
     if (group->isProtected()) secret.groupKey = core_.keyManager.loadSymmetricKey(*group);
   } catch (const yul::crypto::crypto_error& error) {
     YUL_LOG(2) << logName << here << "Cannot get symmetric key: " << error.what();
-    return;
+    return prv_endAfter(request, {});
   }
   request.isUpload()
       ? core_.fileStore.requestUpload(caller, access, secret, request.path, request.md5)
@@ -296,17 +296,22 @@ Pin PictureTransferManager::prv_creatorOf(const Request& request) const {
 
 // The store's answers
 
-// The request begins this step, for which the store is called. Some calls are never answered, as
-// those for a group that is gone.
-corvina::Connection::Caller PictureTransferManager::prv_enter(Request& request, State state) {
-  request.state = state;
+// Unless there is an answer to the present step by then.
+void PictureTransferManager::prv_endAfter(Request& request, std::chrono::seconds time) {
   core_.loop.schedule(
-      [this, state, waiting = request.weak_from_this()] {
+      [this, state = request.state, waiting = request.weak_from_this()] {
         const auto request = waiting.lock();
         if (request && request->state == state)
           yul::guarded(logName, [&] { prv_handleErrors(*request, 500); });
       },
-      "PictureTransferManager_noAnswer", core_.fileStore.options.timeout + graceTime);
+      "PictureTransferManager_noAnswer", time);
+}
+
+// The request begins this step, for which the store is called. Some calls are never answered, as
+// those of a user who is blocked.
+corvina::Connection::Caller PictureTransferManager::prv_enter(Request& request, State state) {
+  request.state = state;
+  prv_endAfter(request, core_.fileStore.options.timeout + graceTime);
   const auto complete = [this, id = request.requestId, waiting = request.weak_from_this()](
                             std::uint32_t status, const std::string& result) {
     YUL_LOG(7) << logName << completed << "requestId=" << id;

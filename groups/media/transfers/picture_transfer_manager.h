@@ -101,6 +101,7 @@ class PictureTransferManager : public yul::Concern<PersistedPictureTransferManag
   Pin prv_creatorOf(const Request& request) const;
 
   corvina::Connection::Caller prv_enter(Request& request, image::State state);
+  void prv_endAfter(Request& request, std::chrono::seconds time);
   void prv_groupPictureCloudCallCompleted(Request& request, std::uint32_t status,
                                           const std::string& result);
   void prv_useToken(Request& request, const std::string& result);
