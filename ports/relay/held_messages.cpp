@@ -89,14 +89,10 @@ void HeldMessages::prv_retry() {
     bytes_ -= next->data.size();
     next = held_.erase(next);
   }
-  if (held_.empty()) {
-    pause_ = shortestPause;
-    return;
-  }
-  pause_ = !prv_hasRoom()    ? std::min(2 * pause_, longestWithoutRoom)
-           : waiting.empty() ? shortestPause
-                             : std::min(2 * pause_, longestPause);
-  prv_scheduleRetry();
+  const bool allTaken = held_.empty() || (!left && waiting.empty());
+  const auto longest = prv_hasRoom() ? longestPause : longestWithoutRoom;
+  pause_ = allTaken ? shortestPause : std::min(2 * pause_, longest);
+  if (!held_.empty()) prv_scheduleRetry();
 }
 
 bool HeldMessages::prv_hasRoom() const {

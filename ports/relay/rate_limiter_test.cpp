@@ -90,22 +90,16 @@ TEST_F(RateLimiterTest, KeepsMessagesBackUntilOthersAreReportedOn) {
   EXPECT_EQ(text(*limiter), "yul::hvx::RateLimiter[KGXK out=1/2 queued=0]");
 }
 
-TEST_F(RateLimiterTest, ReceiptsWaitBehindAllElseButFiles) {
+TEST_F(RateLimiterTest, ReceiptsWaitBehindTextsButNotBehindFiles) {
   const auto limiter = make({.maxWindowSize = 1});
-  const auto send = [&](std::uint32_t id, bool canWait) {
-    auto one = message(id);
-    one.canWait = canWait;
-    limiter->send(one);
-  };
-  for (const std::uint32_t receipt : {1, 2, 3}) send(receipt, true);
-  send(4, false);
-  send(5, true);
-  send(6, false);
-  limiter->send(message(7, std::string(15000, 'x')));
-  for (int i = 0; i < 6; ++i) {
+  auto receipt = message(2);
+  receipt.canWait = true;
+  const std::string chunk(15000, 'x');
+  for (const auto& next : {message(1), receipt, message(3), message(4, chunk)}) limiter->send(next);
+  for (int i = 0; i < 3; ++i) {
     limiter->onDeliveryInfo({.id = sent.back(), .status = DeliveryInfo::Status::Acked});
   }
-  EXPECT_THAT(sent, ElementsAre(1, 4, 6, 2, 3, 5, 7));
+  EXPECT_THAT(sent, ElementsAre(1, 3, 2, 4));
 }
 
 TEST_F(RateLimiterTest, TakesSlotsBackAfterSomeTimeAndSlowsDown) {

@@ -225,14 +225,11 @@ YulImSender::Outcome YulImSender::sendProxied(const std::vector<std::string>& pi
 
 bool YulImSender::prv_mayAnswer() const {
   if (!yul::pin::isValid(asker_)) return true;  // nobody, or a server
-  std::string known;
+  const std::string pin(asker_);
   bool isContact = false;
-  data::succeeds([&] {
-    const std::string pin(asker_);
-    isContact = data::User::find(core_.db, {.pin = yul::pin::Pin(pin)}).isContact();
-    known = pin;
-  });
-  return isContact || answers_.take(known);
+  const bool isKnown = data::succeeds(
+      [&] { isContact = data::User::find(core_.db, {.pin = yul::pin::Pin(pin)}).isContact(); });
+  return isContact || answers_.take(isKnown ? pin : "");
 }
 
 YulImSender::Result::type YulImSender::prv_pass(const MessageOut& message, int type,
