@@ -42,6 +42,16 @@ struct Conferring : ChatStory {
     awaitSent(phone, Type::ConfLeave);
     server.behave();
   }
+  // The news that Dan is in is held back until the server behaves.
+  void bobLeavesAsDanComes() {
+    startAsContacts({ann, bob, cat, dan});
+    startConference();
+    treat(Type::ConfJoin, {server::Fate::Hold});
+    invite(ann, atAnn, dan);
+    joins(dan);
+    stop(bob, atBob);
+    notes(ann, "ConfUserLeft", bob);
+  }
   static Texts members(Phone& phone) {
     return phone.sql("select Pin from Participants natural join Users where State = 0 order by 1");
   }
@@ -229,26 +239,15 @@ TEST_F(Conferring, NobodyInvitesWithoutEndToWhoDoesntLook) {
 }
 
 TEST_F(Conferring, WhoHasLeftIsNotBroughtBackByWhoDidntKnow) {
-  startAsContacts({ann, bob, cat, dan});
-  startConference();
-  treat(Type::ConfJoin, {server::Fate::Hold});
-  invite(ann, atAnn, dan);
-  joins(dan);
-  stop(bob, atBob);
-  for (Phone* phone : {&ann, &cat}) notes(*phone, "ConfUserLeft", bob);
+  bobLeavesAsDanComes();
+  notes(cat, "ConfUserLeft", bob);
   server.behave();
   notes(dan, "ConfUserLeft", bob);
   EXPECT_THAT(bob.list("conversation"), testing::IsEmpty());
 }
 
 TEST_F(Conferring, WhoComesBackAtOnceIsAMemberForAll) {
-  startAsContacts({ann, bob, cat, dan});
-  startConference();
-  treat(Type::ConfJoin, {server::Fate::Hold});
-  invite(ann, atAnn, dan);
-  joins(dan);
-  stop(bob, atBob);
-  notes(ann, "ConfUserLeft", bob);
+  bobLeavesAsDanComes();
   treat(Type::ConfInvite, {server::Fate::Hold});
   invite(ann, atAnn, bob);
   awaitSent(ann, Type::ConfInvite, 3);
