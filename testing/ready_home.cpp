@@ -58,8 +58,12 @@ void ReadyHome::write(const std::filesystem::path& home) const {
   Category::addOrUpdate(db, 1, "Contacts", true);
   for (const auto& contact : contacts) {
     auto stored = kmx::data::Contact::addOrUpdate(
-        db, yul::yul_im::RecipientAddress(contact.pin, contact.registrationId), std::nullopt, 2560,
-        contact.displayName, std::nullopt, keys::readyContactKey(ecoId), keys::readyPassword, 1);
+        db,
+        {.regId = contact.registrationId,
+         .pin = Pin(contact.pin),
+         .displayName = contact.displayName,
+         .clientVersion = 2560},
+        contact.pin, std::nullopt, keys::readyContactKey(ecoId), keys::readyPassword, 1);
     stored.user.setFlags(db, capabilities, profile);
   }
 }

@@ -45,19 +45,12 @@ std::optional<std::int64_t> idNamedIn(const yul::yul_im::Deserializer& content) 
   const auto id = content.info ? content.info->registrationId : std::nullopt;
   const auto* pos = content.begin;
   if (pos == content.end) return id;
-  if (*pos == Message::ContactVerification) {
-    // Who has got a contact's old phone says that the user is no contact there.
-    const bool isDenial =
-        ContactVerification(pos, content.end).state == ContactVerification::State::Failed;
-    return isDenial ? std::nullopt : id;
-  }
-  if (!id && *pos == Message::ChangeInfoBlob) {
-    return ChangeInfoBlob(pos, content.end).registrationId;
-  }
-  if (!id && *pos == Message::RegistrationInfo) {
-    return RegistrationInfo(pos, content.end).registrationId;
-  }
-  return id;
+  // It answers for the device: who has got a contact's old phone says that the user is none there.
+  if (*pos == Message::ContactVerification) return std::nullopt;
+  if (id) return id;
+  if (*pos == Message::ChangeInfoBlob) return ChangeInfoBlob(pos, content.end).registrationId;
+  if (*pos == Message::RegistrationInfo) return RegistrationInfo(pos, content.end).registrationId;
+  return std::nullopt;
 }
 
 }  // namespace

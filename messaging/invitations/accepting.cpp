@@ -290,7 +290,7 @@ std::optional<Contact> InvitationManager::prv_addOrUpdateContact(const Invitatio
                                      contact.user.collateral().removedBlockedItems);
   core_.users.process(contact);
   if (contact.user.changes & data::User::RegIdChanged) {
-    core_.hvxMessenger.accountPins->verify(contact.user);
+    core_.hvxMessenger.accountPins->ask(*contact.user.regId, peer.pin);
   }
   prv_settleInvitations(invitation, peer.pin);
   core_.hvxMessenger.contactList->processContactListRequests();

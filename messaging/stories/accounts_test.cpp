@@ -19,6 +19,7 @@ using testing::UnorderedElementsAre;
 
 struct Accounts : ChatStory {
   static constexpr auto lookUp = "POST */pins";
+  const server::Account moved{"2e000005", bob.registrationId};  // Bob, on a new phone
 
   // Contacts as a phone knows them.
   static Texts known(Phone& phone) {
@@ -28,6 +29,9 @@ struct Accounts : ChatStory {
   }
   void send(const MessageTle& message, const server::Account& from) {
     server.use<server::Messaging>()->send(ann.pin, message, from);
+  }
+  void bobMoves() {
+    server.use<server::Messaging>(), server.findAccount(moved.registrationId)->pin = moved.pin;
   }
   void isListed(const server::ContactBook::Contact& contact) {
     const auto service = server.use<server::Messaging>();
@@ -70,8 +74,7 @@ TEST_F(Accounts, NobodyBecomesSomebodyElseByNamingHisNumber) {
 TEST_F(Accounts, WhatAContactWritesFromANewPhoneWaitsUntilTheServiceKnowsIt) {
   startAsContacts({ann, bob});
   const auto chat = talk(bob, ann).other;
-  const server::Account moved{"2e000005", bob.registrationId};
-  server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = moved.pin;
+  bobMoves();
   server.hold(lookUp);
   constexpr int room = 64;
   for (int i = 0; i <= room; ++i) send(wireText(100 + i, std::to_string(i), {}), moved);
@@ -92,7 +95,6 @@ TEST_F(Accounts, WhatWaitsOutlastsASilentServiceForMinutesButNotForEver) {
   ann.sleep(0s);
   startAsContacts({ann, bob});
   server.script(lookUp, {.status = 503}, server::Server::always);
-  const server::Account moved{"2e000005", bob.registrationId};
   send(wireText(1, "it's me", {}), moved);
   ann.awaitLog("is on " + moved.pin);
   for (int i = 0; i < 5; ++i) ann.sleep(1min), ann.settle();
@@ -109,8 +111,7 @@ TEST_F(Accounts, WhatWaitsOutlastsASilentServiceForMinutesButNotForEver) {
 TEST_F(Accounts, WhatWaitsOutlastsHoursWithoutAConnection) {
   ann.sleep(0s);
   startAsContacts({ann, bob});
-  const server::Account moved{"2e000005", bob.registrationId};
-  server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = moved.pin;
+  bobMoves();
   server.script(lookUp, {.status = 503}, server::Server::always);
   send(wireText(1, "it's me", {}), moved);
   ann.awaitLog("is on " + moved.pin);
@@ -126,7 +127,6 @@ TEST_F(Accounts, WhatWaitsOutlastsHoursWithoutAConnection) {
 TEST_F(Accounts, WhatMembersWriteWaitsBehindAnInvitationThatWaits) {
   ann.sleep(0s);
   startAsContacts({ann, bob, cat});
-  const server::Account moved{"2e000005", bob.registrationId};
   server.hold(lookUp);
   send(ConfInvite("K", cat.pin + ":Cat,", {}, "Bob", {}, {}, {}, {}, {}, nullptr), moved);
   auto text = wireText(1, "welcome", "K");
@@ -153,8 +153,7 @@ TEST_F(Accounts, WhatWaitsForAnUnknownConferenceIsAnsweredThoughTheServiceDenies
 
 TEST_F(Accounts, WhatWaitsOutlastsAKill) {
   startAsContacts({ann, bob});
-  const server::Account moved{"2e000005", bob.registrationId};
-  server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = moved.pin;
+  bobMoves();
   server.script(lookUp, {.status = 503}, server::Server::always);
   const Texts words{"it's", "still", "me"};
   for (int i = 0; i < 3; ++i) send(wireText(i + 1, words[i], {}), moved);
@@ -180,8 +179,7 @@ TEST_F(Accounts, WhatWaitsOutlastsAKill) {
 TEST_F(Accounts, WhatWaitsOutlastsAFullDisk) {
   ann.fillDisk(false);
   startAsContacts({ann, bob});
-  const server::Account moved{"2e000005", bob.registrationId};
-  server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = moved.pin;
+  bobMoves();
   server.hold(lookUp);
   send(wireText(1, "it's me", {}), moved);
   server.awaitSettled(ann.pin);
@@ -222,42 +220,41 @@ TEST_F(Accounts, WhoBecameAContactBeforeHisNumberWasKnownIsOneContact) {
 TEST_F(Accounts, WhoWasKnownByANewPinAloneIsReachedWhereverHeWas) {
   startAsContacts({ann, bob, cat, dan});
   for (Phone* phone : {&bob, &dan}) phone->stop();  // they know of no conference
-  const server::Account newBob{"2e000005", bob.registrationId}, newCat{"2f000006", 1003};
-  const auto named = bob.pin + ":Bob," + newBob.pin + ":Bob," + newCat.pin + ":Cat,";
+  const server::Account newCat{"2f000006", 1003};
+  const auto named = bob.pin + ":Bob," + moved.pin + ":Bob," + newCat.pin + ":Cat,";
   inject(ann, ConfInvite("K", named, {}, "Dan", {}, {}, {}, {}, {}, nullptr), dan);
   const auto conference = chatOf(ann.seesIn("message", R"({"type":"ConfWeJoined"})"));
-  const auto withBob = startChat(ann, newBob), withCat = startChat(ann, newCat);
+  const auto withBob = startChat(ann, moved), withCat = startChat(ann, newCat);
   write(ann, conference, "to all");
 
-  server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = newBob.pin;
-  send(wireText(1, "it's me", {}), newBob);
+  bobMoves();
+  send(wireText(1, "it's me", {}), moved);
   isListed({newCat.pin, newCat.registrationId, "Cat"});
-  ann.seesIn("user", R"({"pin":"$","regId":"$"})", newBob.pin, newBob.registrationId);
+  ann.seesIn("user", R"({"pin":"$","regId":"$"})", moved.pin, moved.registrationId);
   ann.seesIn("user", R"({"pin":"$","regId":"$"})", newCat.pin, newCat.registrationId);
 
   EXPECT_THAT(ann.sql("select Pin from RecipientStates join Participants using (ParticipantId)"
                       " join Users using (UserId)"),
-              UnorderedElementsAre(dan.pin, newBob.pin, newCat.pin));
+              UnorderedElementsAre(dan.pin, moved.pin, newCat.pin));
 
   const auto reachedIn = [&](const std::string& chat) {
     server.forget();
     write(ann, chat, "hello?");
     return awaitSent(ann, Type::TextMessage).destinations;
   };
-  EXPECT_THAT(reachedIn(conference), UnorderedElementsAre(dan.pin, newBob.pin, newCat.pin));
-  EXPECT_THAT(reachedIn(withBob), ElementsAre(newBob.pin));
+  EXPECT_THAT(reachedIn(conference), UnorderedElementsAre(dan.pin, moved.pin, newCat.pin));
+  EXPECT_THAT(reachedIn(withBob), ElementsAre(moved.pin));
   EXPECT_THAT(reachedIn(withCat), ElementsAre(newCat.pin));
 }
 
 TEST_F(Accounts, WhoTurnsOutToBeAContactCanTakeBackWhatHeHasWrittenBefore) {
   startAsContacts({ann, bob});
-  const server::Account moved{"2e000005", bob.registrationId};
   const auto chat = startChat(ann, moved), id = externalIdOf(ann, chat);
   for (const char* text : {"recalled", "shredded"}) {
     send(wireText(text[0], text, {}), moved);  // the service doesn't know yet
     gets(ann, text);
   }
-  server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = moved.pin;
+  bobMoves();
   send(ChangeInfoBlob(moved.pin, "Bob", {}, {}, {}, {}, {}, {}, nullptr), moved);
   ann.seesIn("participant", R"({"state":"Left"})");
   ann.say(R"({"messageStatus":{"conversationUri":"$","id":"2","status":"Read"}})", chat);
@@ -356,8 +353,7 @@ TEST_F(Accounts, WhoGetsAContactsOldPhoneIsSomebodyElse) {
   ann.awaitLog("Applied ContactListUpdate", 1);
   EXPECT_EQ(known(ann), both);
 
-  const server::Account moved{"2e000005", bob.registrationId, "eco-b", "Bob"};
-  server.enrol(moved, {});
+  server.enrol({moved.pin, bob.registrationId, "eco-b", "Bob"}, {});
   send(wireText(1, "it's Bob", {}), moved);
   EXPECT_EQ(chatOf(gets(ann, "it's Bob")), chat);
 }
@@ -367,8 +363,8 @@ TEST_F(Accounts, WhomTheServerListsOnAContactsOldPhoneIsSomebodyElse) {
   bob.stop();
   isListed({bob.pin, 1777, "Eve"});
   ann.seesIn("user", R"({"pin":"$","regId":"1777"})", bob.pin);
-  ann.awaitLog("/pins]: Completed with");  // it still names Bob there
-  ann.settle();
+  ann.say(R"({"requestPin":{"regIds":[$],"cookie":"c"}})", bob.registrationId);
+  ann.sees(R"({"pinResult":{"pins":[{"pin":"$"}]}})", bob.pin);
   EXPECT_THAT(known(ann), ElementsAre("Bob 1002 -", "Eve 1777 2b000002"));
 
   // The list alone knows him again, though somebody else had his new phone.
@@ -475,8 +471,7 @@ TEST_F(Accounts, WhatWasOnItsWayToAnOldPhoneReachesTheNewOne) {
   bob.stop();
   const Texts words{"one", "two", "three"};
   for (const auto& text : words) reaches(ann, write(ann, chat, text), "Sent");
-  const server::Account moved{"2e000005", bob.registrationId};
-  server.use<server::Messaging>(), server.findAccount(bob.registrationId)->pin = moved.pin;
+  bobMoves();
   server.forget();
   send(ChangeInfoBlob(moved.pin, "Bob", {}, {}, {}, {}, {}, {}, nullptr), moved);
   for (std::size_t i = 0; i < words.size(); ++i) {

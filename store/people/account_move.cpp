@@ -133,34 +133,27 @@ void joinContacts(MasterDb& db, User& user, const User& former) {
 }  // namespace
 
 // Who is blocked stays who he is on his device, whatever he names.
-Claim examineClaim(MasterDb& db, std::int64_t registrationId, const Pin& pin) {
+Claim examineClaim(MasterDb& db, std::int64_t registrationId, const Pin& pin) try {
   const auto named = findUser(db, {.regId = registrationId}), there = findUser(db, {.pin = pin});
   const bool isLocal = (named && named->id == 0) || (there && there->id == 0);
   if (isLocal || (named && named->pin == pin)) return Claim::Settled;
   const bool hasOther = there && there->regId;
   if (hasOther && UserBlockedItem::isBlocked(db, there->uri())) return Claim::Settled;
   return named ? Claim::Moved : hasOther ? Claim::Second : Claim::New;
+} catch (const yul::db::db_error&) {
+  return Claim::Settled;
 }
 
 User listedAccount(MasterDb& db, std::int64_t registrationId, const Pin& pin) {
-  const auto named = findUser(db, {.regId = registrationId}), there = findUser(db, {.pin = pin});
-  const auto isNoNews = [&] {
-    return Query(db, "select 1 from Contacts where UserId = @id and ServerPin = @pin")
-        .bind("@id", named->id)
-        .bind("@pin", pin)
-        .next();
-  };
-  const bool hasGivenIt = there && (there->id == 0 || (there->regId && named && isNoNews()));
-  return hasGivenIt ? User::findOrCreate(db, {.regId = registrationId})
-                    : moveAccount(db, registrationId, pin);
-}
-
-std::vector<std::int64_t> contactsWithoutDevice(MasterDb& db) {
-  return Query(db,
-               "select distinct H.RegIdIdent from Contacts C join Users U on U.UserId = C.UserId"
-               " join Users H on H.UserId = U.UserId or H.Pin = C.ServerPin"
-               " where U.Pin is null and U.RegIdIdent is not null and H.RegIdIdent is not null")
-      .column<std::int64_t>();
+  const bool isNoNews = Query(db,
+                              "select 1 from Users where UserId = 0 and Pin = @pin union all"
+                              " select 1 from Users join Contacts using (UserId)"
+                              " where RegIdIdent = @id and ServerPin = @pin")
+                            .bind("@id", registrationId)
+                            .bind("@pin", pin)
+                            .next();
+  return isNoNews ? User::findOrCreate(db, {.regId = registrationId})
+                  : moveAccount(db, registrationId, pin);
 }
 
 User moveAccount(MasterDb& db, std::int64_t registrationId, const Pin& pin) {

@@ -24,7 +24,5 @@ User moveAccount(MasterDb& db, std::int64_t registrationId, const Pin& pin);
 // The same for an entry of the server's contact list, which may name one device for two: who has
 // given it away, perhaps to the local user, doesn't get it back.
 User listedAccount(MasterDb& db, std::int64_t registrationId, const Pin& pin);
-// By registration id, with those who have the devices under which they are listed.
-std::vector<std::int64_t> contactsWithoutDevice(MasterDb& db);
 
 }  // namespace kmx::data

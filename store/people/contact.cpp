@@ -86,12 +86,6 @@ Contact Contact::byPin(MasterDb& db, const Pin& pin) {
   return Contact(db, User::find(db, {.pin = pin}));
 }
 
-Contact Contact::byAddress(MasterDb& db, const yul::yul_im::RecipientAddress& address) {
-  User::Fields fields{.regId = address.registrationId};
-  if (!address.pin.empty()) fields.pin = Pin(address.pin);
-  return Contact(db, User::find(db, fields));
-}
-
 // What a new contact is made of; what isn't given stays as it is in an existing one.
 struct Contact::Fields {
   std::optional<std::string> serverPin = {};
@@ -136,19 +130,14 @@ Contact Contact::prv_store(MasterDb& db, User&& user, const Fields& fields) {
   return contact;
 }
 
-Contact Contact::addOrUpdate(MasterDb& db, const yul::yul_im::RecipientAddress& address,
-                             const std::optional<std::string>& serverPin,
-                             std::optional<std::uint32_t> clientVersion,
-                             const std::optional<std::string>& displayName,
+Contact Contact::addOrUpdate(MasterDb& db, const User::Fields& fields, const std::string& serverPin,
                              const std::optional<std::string>& nickname,
                              const std::string& encryptedEncryptionKey,
                              const std::string& registrationPassword, std::int64_t categoryId) try {
   db::Transaction transaction(db);
-  User::Fields fields{.regId = address.registrationId};
-  if (!address.pin.empty()) fields.pin = Pin(address.pin);
   auto user = fields.regId && fields.pin ? listedAccount(db, *fields.regId, *fields.pin)
                                          : User::findOrCreate(db, fields);
-  user.update(db, {.displayName = displayName, .clientVersion = clientVersion});
+  user.update(db, fields);
   Contact contact = prv_store(db, std::move(user),
                               {.serverPin = serverPin,
                                .nickname = nickname,

@@ -40,13 +40,11 @@ struct Contact {
   static Contact byId(MasterDb& db, std::int64_t contactId);
   static Contact byRegistrationId(MasterDb& db, std::int64_t registrationId);
   static Contact byPin(MasterDb& db, const Pin& pin);
-  static Contact byAddress(MasterDb& db, const yul::yul_im::RecipientAddress& address);
 
-  // A contact that the server's list names. The server needn't hear of it.
-  static Contact addOrUpdate(MasterDb& db, const yul::yul_im::RecipientAddress& address,
-                             const std::optional<std::string>& serverPin,
-                             std::optional<std::uint32_t> clientVersion,
-                             const std::optional<std::string>& displayName,
+  // A contact that the server's list names, with the text that it has for his PIN: it finds who has
+  // no registration id only by that, and a new one says that he has another device. The server
+  // needn't hear of it.
+  static Contact addOrUpdate(MasterDb& db, const User::Fields& fields, const std::string& serverPin,
                              const std::optional<std::string>& nickname,
                              const std::string& encryptedEncryptionKey,
                              const std::string& registrationPassword, std::int64_t categoryId);

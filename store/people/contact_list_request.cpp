@@ -176,10 +176,9 @@ std::vector<ContactListRequest> ContactListRequest::loadRemovals(MasterDb& db) {
   return loadAll(rows.bind("@type", Type::Remove));
 }
 
-bool ContactListRequest::isOf(const data::Pin& contactPin,
-                              std::optional<std::int64_t> contactRegistrationId) const {
-  return registrationId && contactRegistrationId ? registrationId == contactRegistrationId
-                                                 : pin == contactPin.text();
+bool ContactListRequest::isOf(const User::Fields& contact) const {
+  return registrationId && contact.regId ? registrationId == contact.regId
+                                         : contact.pin && pin == contact.pin->text();
 }
 
 bool ContactListRequest::hasCategoryRequest(MasterDb& db, std::int64_t categoryId,

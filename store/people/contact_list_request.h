@@ -1,6 +1,6 @@
 #pragma once
 
-#include "store/record.h"
+#include "store/people/user.h"
 
 namespace kmx::data {
 
@@ -47,8 +47,7 @@ struct ContactListRequest {
   // With what was queued after it about the same contact or category.
   void moveBehindOthers(MasterDb& db) const;
 
-  // Whether a removal is that of the contact with this address.
-  bool isOf(const Pin& contactPin, std::optional<std::int64_t> contactRegistrationId) const;
+  bool isOf(const User::Fields& contact) const;  // a removal
 
   std::int64_t id = 0;
   std::optional<std::int64_t> contactId;

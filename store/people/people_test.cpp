@@ -27,8 +27,9 @@ class People : public testing::Test {
  protected:
   User user(const Pin& pin) { return User::findOrCreate(db, {.pin = pin}); }
   Contact contact(const Pin& pin, std::int64_t regId) {
-    return Contact::addOrUpdate(db, yul::yul_im::RecipientAddress(pin.text(), regId), std::nullopt,
-                                2560, "Name", std::nullopt, "key", "password", 1);
+    return Contact::addOrUpdate(
+        db, {.regId = regId, .pin = pin, .displayName = "Name", .clientVersion = 2560}, pin.text(),
+        std::nullopt, "key", "password", 1);
   }
   // The queued changes of the contact list, in order.
   std::vector<std::string> queue() {
@@ -121,8 +122,8 @@ TEST_F(People, ContactsOfTheServersListAreStoredWithoutTellingItAgain) {
   EXPECT_EQ(added.user.collateral().removedBlockedItems.size(), 1u);
   EXPECT_THAT(queue(), IsEmpty());
 
-  const auto moved = Contact::addOrUpdate(db, yul::yul_im::RecipientAddress(b.text(), 1001),
-                                          "server", {}, {}, "Nick", "key2", "password", 2);
+  const auto moved =
+      Contact::addOrUpdate(db, {.regId = 1001, .pin = b}, "server", "Nick", "key2", "password", 2);
   EXPECT_FALSE(moved.isNew);
   EXPECT_EQ(moved.id, added.id);
   EXPECT_EQ(moved.user.pin, b);
@@ -131,14 +132,11 @@ TEST_F(People, ContactsOfTheServersListAreStoredWithoutTellingItAgain) {
   ASSERT_EQ(moved.user.collateral().movedContacts.size(), 1u);
   EXPECT_EQ(moved.user.collateral().movedContacts[0].newCategory, 2);
   EXPECT_EQ(contact(c, 1003).user.details.categoryId, 1);
-  EXPECT_EQ(Contact::addOrUpdate(db, yul::yul_im::RecipientAddress(c.text(), 1003), {}, {}, {}, {},
-                                 "", "", 77)
+  EXPECT_EQ(Contact::addOrUpdate(db, {.regId = 1003, .pin = c}, "", {}, "", "", 77)
                 .user.details.categoryId,
             1);  // an unknown category is the default one
   EXPECT_THAT(queue(), IsEmpty());
-  EXPECT_THROW(
-      Contact::addOrUpdate(db, yul::yul_im::RecipientAddress("", {}), {}, {}, {}, {}, "", "", 1),
-      db_error);
+  EXPECT_THROW(Contact::addOrUpdate(db, {}, "", {}, "", "", 1), db_error);
 
   std::vector<yul::yul_im::RecipientAddress> addresses;
   EXPECT_TRUE(Contact::loadAddresses(db, addresses));

@@ -120,15 +120,12 @@ User User::findOrCreate(MasterDb& db, const Fields& fields) {
     throw yul::db::db_error("Refusing to create a user without an identity");
   }
   db::Transaction transaction(db);
-  const bool isPinTaken =
-      fields.pin &&
-      Query(db, "select 1 from Users where Pin = @pin").bind("@pin", fields.pin).next();
   Query(db,
         "insert into Users (RegIdIdent, Pin, QaidEcoIdIdent, EmailIdent, NfcCookieIdent,"
         " ChannelIdIdent, DisplayName, ClientVersion, OrgId) values (@regId, @pin, @ecoId, @email,"
         " @cookie, @channelId, @displayName, @clientVersion, @orgId)")
       .bind("@regId", fields.regId)
-      .bind("@pin", isPinTaken ? std::nullopt : fields.pin)
+      .bind("@pin", fields.regId ? std::nullopt : fields.pin)  // which somebody else may have
       .bind("@ecoId", fields.ecoId)
       .bind("@email", fields.email)
       .bind("@cookie", fields.cookie)
@@ -139,7 +136,7 @@ User User::findOrCreate(MasterDb& db, const Fields& fields) {
       .run();
   user = User(db, db.database().lastInsertRowid());
   user.isNew = true;
-  if (isPinTaken) user.assignPin(db, *fields.pin);
+  if (fields.pin && !user.pin) user.assignPin(db, *fields.pin);
   transaction.commit();
   YUL_LOG(5) << user << ": Created new user";
   return user;
@@ -263,13 +260,12 @@ void User::assignPin(MasterDb& db, const Pin& value) {
   const bool wasMapped =
       Query(db, "select 1 from Users where Pin = @pin").bind("@pin", value).next();
   db::Transaction transaction(db);
-  if (wasMapped && old != value) {  // the server goes on listing a former holder under it
-    Query(db,
-          "update Contacts set ServerPin = @pin"
-          " where UserId = (select UserId from Users where Pin = @pin)")
-        .bind("@pin", value)
-        .run();
-  }
+  // The server goes on listing a former holder under it.
+  Query(db,
+        "update Contacts set ServerPin = @pin"
+        " where UserId = (select UserId from Users where Pin = @pin)")
+      .bind("@pin", value)
+      .run();
   if (!prv_assign(db, "Pin", &User::pin, value, PinChanged)) return;
   transaction.commit();
   auto& others = collateral();

@@ -69,24 +69,26 @@ bool isInvitation(std::string_view packet, const std::string& conference) try {
 
 bool AccountPins::postpone(std::optional<std::int64_t> registrationId, const char* contentType,
                            const yul::hvx::MessageIn& packet) {
-  if (isHandling_) return false;
+  if (isHandling_ || !core_.profile.isContactListSetUp()) return false;  // or nobody is heard
   const Pin from(packet.from.address);
-  auto known = questions_.find(from);
+  const auto known = questions_.find(from);
   if (known == questions_.end() || known->second.packets.empty()) {
-    const auto claim = registrationId ? prv_examine(*registrationId, from) : Claim::Settled;
+    const auto claim =
+        registrationId ? data::examineClaim(core_.db, *registrationId, from) : Claim::Settled;
     if (claim == Claim::Settled) return false;
     if (known == questions_.end()) {
       const bool isNew = claim == Claim::New;
       const bool isFull = questions_.size() >= (isNew ? 1 : 2) * maxQuestions;
       if ((isNew && isFull) || !asked_.take(from.text())) return false;  // as if it were denied
       if (isFull) throw hvx::not_delivered("Too many wait until they are known");
-      known = questions_.emplace(from, Question{*registrationId}).first;
-      prv_ask(from);
+      ask(*registrationId, from);
     }
     if (claim == Claim::New) return false;
   }
-  const auto& question = known->second;
-  if (question.packets.size() >= maxPackets || question.bytes + packet.data.size() > maxBytes) {
+  auto& question = questions_.at(from);
+  std::size_t bytes = packet.data.size();
+  for (const auto& other : question.packets) bytes += other.data.size();
+  if (question.packets.size() == maxPackets || bytes > maxBytes) {
     // Taken for a stranger's, a text would be lost, though its sender sees it delivered.
     throw hvx::not_delivered("Too much waits until its sender is known");
   }
@@ -100,19 +102,15 @@ bool AccountPins::postpone(std::optional<std::int64_t> registrationId, const cha
   if (!waiting.store(core_.db)) {
     throw hvx::not_delivered("It can't be stored until its sender is known");
   }
-  prv_add(std::move(waiting));
+  question.packets.push_back(std::move(waiting));
   return true;
 }
 
-void AccountPins::prv_add(data::WaitingPacket packet) {
-  auto& question =
-      questions_.try_emplace(packet.from, Question{*packet.registrationId}).first->second;
-  question.bytes += packet.data.size();
-  question.packets.push_back(std::move(packet));
-}
-
 void AccountPins::resume(std::span<data::WaitingPacket> packets) {
-  for (auto& packet : packets) prv_add(std::move(packet));
+  for (auto& packet : packets) {
+    const auto question = questions_.try_emplace(packet.from, Question{*packet.registrationId});
+    question.first->second.packets.push_back(std::move(packet));
+  }
   for (const auto& entry : questions_) prv_awaitAnswer(entry.first);  // there is no token yet
 }
 
@@ -126,20 +124,8 @@ bool AccountPins::mayInviteTo(const std::string& conference) const {
   });
 }
 
-void AccountPins::verify(const data::User& contact) {
-  if (!contact.pin || !contact.regId) return;
-  auto& question = questions_.try_emplace(*contact.pin, Question{*contact.regId}).first->second;
-  if (question.registrationId != *contact.regId || question.isOfContact) return;
-  question.isOfContact = true;
-  if (!question.isUnderWay) prv_ask(*contact.pin);
-}
-
-Claim AccountPins::prv_examine(std::int64_t registrationId, const Pin& pin) const {
-  auto claim = Claim::Settled;
-  if (core_.profile.isContactListSetUp()) {  // else nothing from a peer is taken
-    data::succeeds([&] { claim = data::examineClaim(core_.db, registrationId, pin); });
-  }
-  return claim;
+void AccountPins::ask(std::int64_t registrationId, const Pin& pin) {
+  if (questions_.try_emplace(pin, Question{registrationId}).second) prv_ask(pin);
 }
 
 void AccountPins::prv_ask(const Pin& pin) {
@@ -167,25 +153,24 @@ void AccountPins::prv_onTimer(Pin pin) {
   auto& question = questions_.at(pin);
   if (!core_.transport.isConnected() || !core_.profile.isContactListSetUp()) {
     question.attempts = std::min(question.attempts, firstSteady);
+  } else if (question.attempts == maxAttempts || prv_isSettled(pin)) {
+    const auto id = question.registrationId;
+    const bool isNewcomer = data::examineClaim(core_.db, id, pin) == Claim::Second;
+    return prv_handle(pin, isNewcomer ? prv_move(id, pin) : std::nullopt);
   }
-  if (question.attempts < maxAttempts && !prv_isSettled(*questions_.find(pin))) {
-    return prv_ask(pin);
-  }
-  const bool isNewcomer =
-      !question.packets.empty() && prv_examine(question.registrationId, pin) == Claim::Second;
-  prv_handle(pin, isNewcomer ? prv_move(question.registrationId, pin) : std::nullopt);
+  prv_ask(pin);
 }
 
-bool AccountPins::prv_isSettled(const Questions::value_type& entry) const {
-  const auto& [pin, question] = entry;
-  return !question.packets.empty() && core_.profile.isContactListSetUp() &&
-         prv_examine(question.registrationId, pin) == Claim::Settled;
+bool AccountPins::prv_isSettled(const Pin& pin) const {
+  const auto& question = questions_.at(pin);
+  return !question.packets.empty() &&
+         data::examineClaim(core_.db, question.registrationId, pin) == Claim::Settled;
 }
 
 void AccountPins::handleKnown() {
   for (;;) {
     const auto question = std::ranges::find_if(
-        questions_, [this](const auto& entry) { return prv_isSettled(entry); });
+        questions_, [this](const auto& entry) { return prv_isSettled(entry.first); });
     if (question == questions_.end()) return;
     prv_handle(Pin(question->first), {});
   }
@@ -194,19 +179,18 @@ void AccountPins::handleKnown() {
 void AccountPins::prv_onAnswer(std::int64_t registrationId, const Pin& pin,
                                const yul::json::parser::Array* pins) {
   const auto question = questions_.find(pin);
-  const bool isOpen =
-      question != questions_.end() && question->second.registrationId == registrationId;
-  if (isOpen) question->second.isUnderWay = false;
+  if (question == questions_.end() || question->second.registrationId != registrationId) return;
+  question->second.isUnderWay = false;
   if (!pins || !core_.profile.isContactListSetUp()) return;  // the timer sees to it
   const auto errors = yul::db::diskFullErrors();
   const auto accounts = accountsIn(owner_, *pins);
   std::optional<data::User> user;
   if (std::ranges::find(accounts, std::pair(registrationId, pin)) != accounts.end()) {
     user = prv_move(registrationId, pin);
-  } else if (isOpen && question->second.isOfContact) {
+  } else {
     prv_deny(registrationId, pin);
   }
-  if (isOpen && yul::db::diskFullErrors() == errors) prv_handle(pin, std::move(user));
+  if (yul::db::diskFullErrors() == errors) prv_handle(pin, std::move(user));
 }
 
 // Somebody new stays when something refers to him then.
@@ -219,20 +203,12 @@ void AccountPins::prv_handle(const Pin& pin, std::optional<data::User> user) {
   if (user) core_.users.removeNewUnreferencedUser(*user);
 }
 
-// Who has given his device away is named there until he has another. So whoever is known to have it
-// loses it only when he is named elsewhere.
+// Who has given his device away is named there until he has another. So nobody loses one by this.
 void AccountPins::update(const yul::json::parser::Array& pins) {
-  const auto accounts = accountsIn(owner_, pins);
-  for (const auto& account : accounts) {
+  for (const auto& [id, pin] : accountsIn(owner_, pins)) {
     std::optional<std::int64_t> holder;
-    data::succeeds([&] { holder = data::User::find(core_.db, {.pin = account.second}).regId; });
-    const auto hasLeft = [&](const auto& other) {
-      return other.first == holder && other.second != account.second;
-    };
-    if (holder && std::ranges::none_of(accounts, hasLeft)) continue;
-    if (auto user = prv_move(account.first, account.second)) {
-      core_.users.removeNewUnreferencedUser(*user);
-    }
+    data::succeeds([&, &pin = pin] { holder = data::User::find(core_.db, {.pin = pin}).regId; });
+    if (!holder) prv_move(id, pin);
   }
 }
 
@@ -252,9 +228,7 @@ std::optional<data::User> AccountPins::prv_move(std::int64_t registrationId, con
         user.address(), PlatformNotification::PlatformState::RequestPluginState);
   }
   core_.users.process(user);
-  if (!user.collateral().removedBlockedItems.empty() || (user.changes & data::User::RegIdChanged)) {
-    core_.users.markBlockUserRequestNeeded();
-  }
+  core_.users.markBlockUserRequestNeeded();  // if he is blocked, or was
   owner_.contactList->processContactListRequests();
   return user;
 } catch (const yul::db::db_error& error) {
@@ -264,15 +238,14 @@ std::optional<data::User> AccountPins::prv_move(std::int64_t registrationId, con
   return {};
 }
 
-void AccountPins::prv_deny(std::int64_t registrationId, const Pin& pin) try {
-  auto user = data::User::find(core_.db, {.regId = registrationId});
-  if (user.pin != pin) return;
-  user.clearRegId(core_.db);
-  core_.users.process(user);
-  owner_.contactList->processContactListRequests();
-} catch (const yul::db::db_error& error) {
-  YUL_LOG(4) << owner_ << ": Unable to take regId=" << registrationId << " from " << pin << ": "
-             << error.what();
+void AccountPins::prv_deny(std::int64_t registrationId, const Pin& pin) {
+  data::succeeds([&] {
+    auto user = data::User::find(core_.db, {.pin = pin});
+    if (user.regId != registrationId) return;
+    user.clearRegId(core_.db);
+    core_.users.process(user);
+    owner_.contactList->processContactListRequests();
+  });
 }
 
 }  // namespace kmx::core

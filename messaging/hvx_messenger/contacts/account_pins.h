@@ -43,27 +43,21 @@ class AccountPins : public yul::Concern<HvxMessenger> {
   // Whether an invitation to it waits, or can't come yet.
   bool mayInviteTo(const std::string& conference) const;
 
-  // Who has become a contact under an id that he has only named loses it when the service denies
-  // it.
-  void verify(const data::User& contact);
+  // Whether an account is on a device. Who is known so already loses the id when that is denied.
+  void ask(std::int64_t registrationId, const yul::pin::Pin& pin);
   // What the profile service knows of accounts that were looked up.
   void update(const yul::json::parser::Array& pins);
 
  private:
-  struct Question {  // whether an account is on a device
+  struct Question {
     std::int64_t registrationId;
     std::vector<data::WaitingPacket> packets = {};  // of the device, that wait for the answer
-    std::size_t bytes = 0;                          // of them
-    bool isOfContact = false;                       // who has the id until it is denied
     bool isUnderWay = false;
     unsigned attempts = 0;
     std::shared_ptr<yul::io::TimerTask> timer = {};
   };
-  using Questions = std::map<yul::pin::Pin, Question>;
 
-  data::Claim prv_examine(std::int64_t registrationId, const yul::pin::Pin& pin) const;
-  void prv_add(data::WaitingPacket packet);
-  bool prv_isSettled(const Questions::value_type& question) const;
+  bool prv_isSettled(const yul::pin::Pin& pin) const;
   void prv_ask(const yul::pin::Pin& pin);
   void prv_awaitAnswer(const yul::pin::Pin& pin);
   void prv_onTimer(yul::pin::Pin pin);
@@ -73,7 +67,7 @@ class AccountPins : public yul::Concern<HvxMessenger> {
   std::optional<data::User> prv_move(std::int64_t registrationId, const yul::pin::Pin& pin);
   void prv_deny(std::int64_t registrationId, const yul::pin::Pin& pin);
 
-  Questions questions_;  // by the device
+  std::map<yul::pin::Pin, Question> questions_;  // by the device
   yul::Quota asked_{5, std::chrono::minutes(1)};
   bool isHandling_ = false;  // what has waited
 };

@@ -2,7 +2,6 @@
 
 #include <set>
 
-#include "messaging/hvx_messenger/contacts/account_pins.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "ports/ui/list_message.h"
@@ -11,7 +10,6 @@
 #include "protocol/contacts/contact_list.h"
 #include "protocol/packet.h"
 #include "runtime/guarded.h"
-#include "services/profile_service/bus_client.h"
 #include "store/master_db.h"
 #include "store/people/category.h"
 #include "store/people/collateral_changes.h"
@@ -33,14 +31,14 @@ std::string firstPin(const ServerList::Contact& entry) {
   return entry.pins.substr(0, entry.pins.find(','));
 }
 
-// None for a contact without a device.
-data::Pin pinOf(const ServerList::Contact& entry) {
-  const auto written = firstPin(entry);
-  return entry.registrationId && written.empty() ? data::Pin() : data::Pin(written);
-}
-
-yul::yul_im::RecipientAddress addressOf(const data::Pin& pin, std::optional<std::int64_t> id) {
-  return yul::yul_im::RecipientAddress(pin == data::Pin() ? "" : pin.text(), id);
+// A contact without a device has no PIN.
+data::User::Fields fieldsOf(const ServerList::Contact& entry) {
+  data::User::Fields fields{.regId = entry.registrationId,
+                            .displayName = entry.displayName,
+                            .clientVersion = entry.clientVersion};
+  const auto pin = firstPin(entry);
+  if (!fields.regId || !pin.empty()) fields.pin = data::Pin(pin);
+  return fields;
 }
 
 // One application of a list: what it has changed, to be told once that is stored.
@@ -55,9 +53,8 @@ class Application {
 
  private:
   void prv_add(ServerList::Contact entry, std::int64_t categoryId);
-  bool prv_isBeingRemoved(const data::Pin& pin, std::optional<std::int64_t> registrationId);
-  void prv_keepOwnChanges(ServerList::Contact& entry, const data::Pin& pin,
-                          std::int64_t& categoryId);
+  bool prv_isBeingRemoved(const data::User::Fields& contact);
+  void prv_keepOwnChanges(ServerList::Contact& entry, std::int64_t& categoryId);
   void prv_remove(Contact&& contact);
 
   HvxMessenger& messenger_;
@@ -87,11 +84,10 @@ void Application::add(const ServerList& list) {
   }
 }
 
-bool Application::prv_isBeingRemoved(const data::Pin& pin,
-                                     std::optional<std::int64_t> registrationId) {
+bool Application::prv_isBeingRemoved(const data::User::Fields& contact) {
   bool isFound = false;
   for (const auto& removal : removals_) {
-    if (!removal.isOf(pin, registrationId)) continue;
+    if (!removal.isOf(contact)) continue;
     neededRemovals_.insert(removal.id);
     isFound = true;
   }
@@ -99,10 +95,9 @@ bool Application::prv_isBeingRemoved(const data::Pin& pin,
 }
 
 // What the user has changed holds over the server's list until that has heard of it.
-void Application::prv_keepOwnChanges(ServerList::Contact& entry, const data::Pin& pin,
-                                     std::int64_t& categoryId) try {
+void Application::prv_keepOwnChanges(ServerList::Contact& entry, std::int64_t& categoryId) try {
   using Type = ContactListRequest::Type;
-  const auto contact = Contact::byAddress(core_.db, addressOf(pin, entry.registrationId));
+  const Contact contact(core_.db, data::User::find(core_.db, fieldsOf(entry)));
   for (const auto& change : ContactListRequest::loadOfContact(core_.db, contact.id)) {
     if (change.type == Type::Add) {  // it has
       ContactListRequest::removeById(core_.db, change.id);
@@ -126,10 +121,9 @@ void Application::prv_add(ServerList::Contact entry, std::int64_t categoryId) {
   const auto refuse = [&] {
     ContactListRequest::addRemoveOnce(core_.db, entry.pins, id, categoryId);
   };
-  const auto written = firstPin(entry);
-  data::Pin pin;
+  data::User::Fields fields;
   try {
-    pin = pinOf(entry);
+    fields = fieldsOf(entry);
   } catch (const yul::pin::invalid_pin& error) {
     YUL_LOG(4) << messenger_
                << ": Ignoring invalid Contact in ContactListUpdate, and scheduling a remove "
@@ -137,7 +131,7 @@ void Application::prv_add(ServerList::Contact entry, std::int64_t categoryId) {
                << error.what();
     return refuse();
   }
-  if (id ? id == core_.profile->registrationId : pin == core_.profile.pin()) {
+  if (id ? id == core_.profile->registrationId : fields.pin == core_.profile.pin()) {
     YUL_LOG(4) << messenger_
                << ": Ignoring Contact in ContactListUpdate that matches the profile's "
                   "registrationId or pin, and scheduling a remove request:\npins="
@@ -145,15 +139,12 @@ void Application::prv_add(ServerList::Contact entry, std::int64_t categoryId) {
     return refuse();
   }
 
-  if (prv_isBeingRemoved(pin, id)) return;
-  prv_keepOwnChanges(entry, pin, categoryId);
-
-  // Without an id the server finds the entry only by the very text that it has. With one, the text
-  // tells later whether the entry has changed.
-  const auto serverPin = id || pin != written ? std::optional(written) : std::nullopt;
-  auto& contact = listed_.emplace_back(Contact::addOrUpdate(
-      core_.db, addressOf(pin, id), serverPin, entry.clientVersion, entry.displayName,
-      entry.nickname, entry.encryptedEncryptionKey, entry.registrationPassword, categoryId));
+  if (prv_isBeingRemoved(fields)) return;
+  prv_keepOwnChanges(entry, categoryId);
+  const auto serverPin = id && fields.pin ? fields.pin->text() : firstPin(entry);
+  auto& contact = listed_.emplace_back(
+      Contact::addOrUpdate(core_.db, fieldsOf(entry), serverPin, entry.nickname,
+                           entry.encryptedEncryptionKey, entry.registrationPassword, categoryId));
   core_.users.addBlockedUserRequests(contact.user.uri(),
                                      contact.user.collateral().removedBlockedItems);
 }
@@ -204,12 +195,11 @@ void Application::remove(const ServerList& list) {
     for (const auto& entry : category.contacts) {
       std::optional<Contact> contact;
       try {
-        const auto pin = pinOf(entry);
+        const auto fields = fieldsOf(entry);
         for (const auto& removal : removals_) {
-          if (removal.isOf(pin, entry.registrationId))
-            ContactListRequest::removeById(core_.db, removal.id);
+          if (removal.isOf(fields)) ContactListRequest::removeById(core_.db, removal.id);
         }
-        contact = Contact::byAddress(core_.db, addressOf(pin, entry.registrationId));
+        contact.emplace(core_.db, data::User::find(core_.db, fields));
       } catch (const yul::pin::invalid_pin& error) {
         YUL_LOG(4) << messenger_
                    << ": Ignoring invalid Contact in ContactListUpdate: " << error.what();
@@ -229,15 +219,6 @@ void Application::prv_remove(Contact&& contact) {
 void Application::announce() {
   for (auto& user : changed_) yul::guarded(messenger_, [&] { core_.users.process(user); });
   for (auto& contact : listed_) yul::guarded(messenger_, [&] { core_.users.process(contact); });
-
-  // Which of two is on the device that the list gives to both.
-  yul::guarded(messenger_, [&] {
-    const auto ids = data::contactsWithoutDevice(core_.db);
-    if (listed_.empty() || ids.empty()) return;
-    core_.bus.requestPin(ids, [&messenger = messenger_](const auto* pins, auto) {
-      if (pins) messenger.accountPins->update(*pins);
-    });
-  });
 
   // While the account moves here, its contacts know nothing of this device.
   if (core_.profile->migrationPin) return;
