@@ -3,12 +3,12 @@
 
 #include <algorithm>
 #include <limits>
-#include <map>
+#include <utility>
 #include <vector>
 
 #include "runtime/db/database.h"
 #include "runtime/db/errors.h"
-#include "runtime/db/executor.h"
+#include "runtime/db/query.h"
 #include "runtime/db/replacement.h"
 #include "runtime/db/sqlite3.h"
 #include "runtime/log/log.h"
@@ -17,7 +17,6 @@ namespace yul::db {
 namespace {
 
 constexpr int cacheKiB = 32 << 10;  // encrypted pages take long to be written and read again
-constexpr auto lowest = std::numeric_limits<std::int64_t>::min();
 constexpr auto highest = std::numeric_limits<std::int64_t>::max();
 
 // An encrypted page that doesn't match its checksum is an SQLITE_ERROR for whoever asks next.
@@ -28,128 +27,74 @@ bool isDamage(int result, bool isEncrypted) {
 struct Finalize {
   void operator()(sqlite3_stmt* handle) const noexcept { sqlite3_finalize(handle); }
 };
-using Handle = std::unique_ptr<sqlite3_stmt, Finalize>;
 
-std::string identifier(const std::string& name) { return '"' + name + '"'; }
-
-std::vector<std::string> column(Database& database, const std::string& sql, int index = 0) {
-  std::vector<std::string> values;
-  Statement statement(database, sql);
-  Executor rows(statement);
-  while (rows.nextRow()) {
-    std::optional<std::string> value;
-    for (int i = 0; i <= index; ++i) rows >> value;
-    values.push_back(value.value_or(""));
-  }
-  rows.expectDone();
-  return values;
-}
-
-// Copies what can be read of a table from a damaged file into a new one.
-class TableCopy {
- public:
-  TableCopy(sqlite3* damaged, bool isEncrypted, Database& target, const std::string& table)
-      : damaged_(damaged), isEncrypted_(isEncrypted), target_(target), table_(identifier(table)) {
-    std::string columns = "rowid", parameters = "?";
-    for (const auto& name : column(target, "pragma table_info(" + table_ + ")", 1)) {
-      columns += ", " + identifier(name);
-      parameters += ", ?";
-      ++columnCount_;
-    }
-    const std::string rows = "select " + columns + " from " + table_ +
-                             " not indexed where rowid > ?1 and rowid <= ?2 order by rowid";
-    ahead_ = prv_prepare(rows);
-    back_ = prv_prepare(rows + " desc");
-    sqlite3_stmt* insert = nullptr;
-    const std::string sql =
-        "insert or ignore into " + table_ + " (" + columns + ") values (" + parameters + ")";
-    prv_expect(SQLITE_OK,
-               sqlite3_prepare_v2(target.connection(), sql.c_str(), -1, &insert, nullptr));
-    insert_.reset(insert);
-  }
-
-  // False: its first row is lost. Then those that the scripts have made stay.
-  bool run() {
-    if (!ahead_ || !back_) return false;
-    const bool hasFirst = prv_canRead(lowest);
-    if (hasFirst) {
-      Statement clear(target_, "delete from " + table_);
-      Executor(clear).run();
-    }
-    // Behind a row that can't be read, ever wider leaps find one that can; from there it goes back.
-    for (std::int64_t last = lowest; !prv_copy(ahead_.get(), last, highest, &last);) {
-      YUL_LOG(2) << target_ << ": Rows of " << table_ << " are lost";
-      const std::int64_t start = std::max<std::int64_t>(last, 0);
-      std::int64_t leap = 1;
-      while (leap < highest - start && !prv_canRead(start + leap)) {
-        leap = leap > highest / 2 ? highest : leap + leap / 4 + 1;
-      }
-      const std::int64_t behind = leap < highest - start ? start + leap : highest;
-      prv_copy(back_.get(), last, behind);
-      if (behind == highest) break;
-      last = behind;
-    }
-    return hasFirst;
-  }
-
- private:
-  // Null: the damaged file doesn't know the table any more.
-  Handle prv_prepare(const std::string& sql) const {
+// Copies what can be read of a table from a damaged file into a new one. False: its first row is
+// lost. Then those that the scripts have made stay.
+bool copyTable(sqlite3* damaged, bool isEncrypted, Database& target, const std::string& table) {
+  const auto prepare = [&](sqlite3* connection, const std::string& sql) {
     sqlite3_stmt* statement = nullptr;
-    const int result = sqlite3_prepare_v2(damaged_, sql.c_str(), -1, &statement, nullptr);
-    if (result && !isDamage(result, true)) throw db_error(damaged_, "Can't read " + table_);
-    return Handle(statement);
+    const int result = sqlite3_prepare_v2(connection, sql.c_str(), -1, &statement, nullptr);
+    if (result && !(connection == damaged && isDamage(result, true))) {
+      throw db_error(connection, "Can't save " + table);
+    }
+    return std::unique_ptr<sqlite3_stmt, Finalize>(statement);
+  };
+  const auto from = prepare(
+      damaged, "select rowid, * from " + table + " not indexed where rowid >= ? order by rowid");
+  sqlite3_stmt* const rows = from.get();
+  if (!rows) return false;  // the damaged file doesn't know the table any more
+  const int count = sqlite3_column_count(rows);
+  std::string columns = "rowid", values = "?";
+  for (int i = 1; i < count; ++i) {
+    columns += std::string(", ") + sqlite3_column_name(rows, i);
+    values += ", ?";
   }
+  const auto to = prepare(target.connection(), "insert or ignore into " + table + " (" + columns +
+                                                   ") values (" + values + ")");
 
-  int prv_step(sqlite3_stmt* rows) const {
+  const auto read = [&] {
     const int result = sqlite3_step(rows);
-    if (result == SQLITE_ROW || result == SQLITE_DONE || isDamage(result, isEncrypted_)) {
-      return result;
-    }
-    throw db_error(damaged_, "Can't read " + table_);
+    if (result == SQLITE_ROW || result == SQLITE_DONE) return result;
+    if (isDamage(result, isEncrypted)) return SQLITE_CORRUPT;
+    throw db_error(damaged, "Can't read " + table);
+  };
+  const auto readFrom = [&](std::int64_t row) {
+    sqlite3_reset(rows);  // or an error would stay for all further pages
+    sqlite3_bind_int64(rows, 1, row);
+    return read();
+  };
+  int result = readFrom(std::numeric_limits<std::int64_t>::min());
+  const bool hasFirst = result != SQLITE_CORRUPT;
+  if (hasFirst) {
+    Statement clear(target, "delete from " + table);
+    Executor(clear).run();
   }
-
-  void prv_expect(int expected, int result) const {
-    if (result != expected) throw db_error(target_.connection(), "Can't save " + table_);
-  }
-
-  // Whether a row follows that can be read, or none.
-  bool prv_canRead(std::int64_t after) const {
-    sqlite3_reset(ahead_.get());
-    sqlite3_bind_int64(ahead_.get(), 1, after);
-    sqlite3_bind_int64(ahead_.get(), 2, highest);
-    const int result = prv_step(ahead_.get());
-    sqlite3_reset(ahead_.get());  // or an error would stay for all further pages
-    return result == SQLITE_ROW || result == SQLITE_DONE;
-  }
-
-  // Copies the rows after one number, up to another. False: it ends at one that can't be read.
-  bool prv_copy(sqlite3_stmt* rows, std::int64_t after, std::int64_t upTo,
-                std::int64_t* last = nullptr) const {
-    sqlite3_reset(rows);
-    sqlite3_bind_int64(rows, 1, after);
-    sqlite3_bind_int64(rows, 2, upTo);
-    int result;
-    while ((result = prv_step(rows)) == SQLITE_ROW) {
-      for (int i = 0; i <= columnCount_; ++i) {
-        prv_expect(SQLITE_OK,
-                   sqlite3_bind_value(insert_.get(), i + 1, sqlite3_column_value(rows, i)));
+  for (std::int64_t last = 0;;) {
+    for (; result == SQLITE_ROW; result = read()) {
+      for (int i = 0; i < count; ++i) {
+        sqlite3_bind_value(to.get(), i + 1, sqlite3_column_value(rows, i));
       }
-      prv_expect(SQLITE_DONE, sqlite3_step(insert_.get()));
-      sqlite3_reset(insert_.get());
-      if (last) *last = std::max<std::int64_t>(*last, sqlite3_column_int64(rows, 0));
+      sqlite3_step(to.get());
+      if (sqlite3_reset(to.get())) throw db_error(target.connection(), "Can't save " + table);
+      last = std::max<std::int64_t>(last, sqlite3_column_int64(rows, 0));
     }
-    sqlite3_reset(rows);
-    return result == SQLITE_DONE;
-  }
+    if (result == SQLITE_DONE) return hasFirst;
 
-  sqlite3* const damaged_;
-  const bool isEncrypted_;
-  Database& target_;
-  const std::string table_;
-  int columnCount_ = 0;
-  Handle ahead_, back_, insert_;
-};
+    // Ever wider leaps lead to a row behind the damage, and halves of the last one to the first.
+    YUL_LOG(2) << target << ": Rows of " << table << " are lost";
+    std::int64_t lost = last, found = last, leap = 1;
+    do {
+      if (leap > highest - found) return hasFirst;
+      lost = std::exchange(found, found + leap);
+      leap += leap / 4 + 1;
+    } while (readFrom(found) == SQLITE_CORRUPT);
+    while (found - lost > 1) {
+      const std::int64_t middle = lost + (found - lost) / 2;
+      (readFrom(middle) == SQLITE_CORRUPT ? lost : found) = middle;
+    }
+    result = readFrom(last = found);
+  }
+}
 
 // What refers to a lost row fares as if that had been deleted.
 void removeOrphans(Database& database) {
@@ -157,7 +102,6 @@ void removeOrphans(Database& database) {
     std::string table;
     std::int64_t row, key;
   };
-  std::map<std::pair<std::string, std::int64_t>, Statement> cures;
   for (std::vector<Orphan> orphans;; orphans.clear()) {
     {
       Statement check(database, "pragma foreign_key_check");
@@ -171,24 +115,20 @@ void removeOrphans(Database& database) {
     }
     if (orphans.empty()) return;
     for (const auto& [table, row, key] : orphans) {
-      auto cure = cures.find({table, key});
-      if (cure == cures.end()) {
-        std::string sql = "delete from " + identifier(table);
-        Statement keys(database, "pragma foreign_key_list(" + identifier(table) + ")");
-        Executor columns(keys);
-        while (columns.nextRow()) {
-          std::int64_t id, part;
-          std::string parent, from, onUpdate, onDelete;
-          std::optional<std::string> to;
-          columns >> id >> part >> parent >> from >> to >> onUpdate >> onDelete;
-          if (id == key && onDelete == "SET NULL") {
-            sql = "update " + identifier(table) + " set " + identifier(from) + " = null";
-          }
-        }
-        columns.expectDone();
-        cure = cures.try_emplace({table, key}, database, sql + " where rowid = @row").first;
+      std::string cure = "delete from " + table;
+      Statement keys(database, "pragma foreign_key_list(" + table + ")");
+      Executor columns(keys);
+      while (columns.nextRow()) {
+        std::int64_t id, part;
+        std::string parent, from, onUpdate, onDelete;
+        std::optional<std::string> to;
+        columns >> id >> part >> parent >> from >> to >> onUpdate >> onDelete;
+        if (id == key && onDelete == "SET NULL")
+          cure = "update " + table + " set " + from + " = null";
       }
-      Executor(cure->second).bind("@row", row).run();
+      columns.expectDone();
+      Statement statement(database, cure + " where rowid = @row");
+      Executor(statement).bind("@row", row).run();
     }
   }
 }
@@ -242,12 +182,17 @@ bool Database::prv_rescue(Scripts scripts, const Settings& settings) {
   sqlite3_db_config(connection(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
 
   prv_execute("begin");
-  for (const auto& table : column(*this,
-                                  "select name from sqlite_master where type = 'table'"
-                                  " and name != '_schema_' order by rowid")) {
+  const auto tables = [&] {
+    StatementCache statements(*this);
+    return Query(statements,
+                 "select name from sqlite_master where type = 'table' and name != '_schema_'"
+                 " order by rowid")
+        .column<std::string>();
+  }();
+  for (const auto& table : tables) {
     const auto& vital = settings.vitalTables;
-    if (!TableCopy(damaged.get(), !key.empty(), *this, table).run() &&
-        std::find(vital.begin(), vital.end(), table) != vital.end()) {
+    if (!copyTable(damaged.get(), !key.empty(), *this, table) &&
+        std::ranges::find(vital, table) != vital.end()) {
       YUL_LOG(2) << *this << ": Without the first row of " << table << " the rest is of no use";
       connection_.reset();
       return false;
