@@ -70,7 +70,7 @@ class ContactList : public yul::Concern<HvxMessenger> {
   // The last answer that wasn't Ok, and how often it has come: the row, the code and the version.
   std::tuple<std::int64_t, std::int32_t, std::int32_t> refusal_;
   unsigned refusals_ = 0;
-  std::optional<std::uint32_t> unrecorded_;  // the last request, if the database didn't take its id
+  std::optional<std::uint32_t> unrecorded_;  // the last request whose id the database didn't take
 
   Pieces pieces_;
 };

@@ -142,8 +142,8 @@ bool ContactList::processContactListRequests() try {
       using Result = OutstandingRequests::Result;
       const auto result = owner_.requests->sendYulImServerRequest(*message, false);
       if (result > Result::Queued) return result == Result::MessageOutstanding;
-      const bool isRecorded = Queue::setRequestId(core_.db, row->id, message->requestId());
-      unrecorded_ = isRecorded ? std::nullopt : std::optional(message->requestId());
+      const auto id = message->requestId();
+      if (!Queue::setRequestId(core_.db, row->id, id)) unrecorded_ = id;
       return true;
     }
     Queue::removeById(core_.db, *(removed = row->id));
