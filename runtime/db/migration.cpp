@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <fstream>
 #include <utility>
 
 #include "runtime/db/database.h"
@@ -67,11 +68,13 @@ Database::Database(const Sqlite3& library, const std::filesystem::path& file, Sc
 
 void Database::prv_patchOrRecover(Scripts scripts, Settings& settings) {
   prv_prepareFileNames(settings);
-  if (access(damageMark(prv_isToMove() ? requestedFile_ : file_).c_str(), F_OK) == 0) {
+  const std::string mark = damageMark(prv_isToMove() ? requestedFile_ : file_);
+  if (access(mark.c_str(), F_OK) == 0) {
     try {
       if (!prv_rescue(scripts, settings)) return prv_rebuild(scripts, settings);
     } catch (const db_error& e) {
       YUL_LOG(2) << *this << ": The damaged file stays in use: " << e.what();
+      if (!db_critical_error(e, file_).blamesFile()) std::ofstream{mark};  // until there is room
     }
     prv_closeConnection();
   }

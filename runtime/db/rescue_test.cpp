@@ -10,6 +10,7 @@
 #include "runtime/db/function.h"
 #include "runtime/log/log.h"
 #include "runtime/text/files.h"
+#include "testing/disk_faults.h"
 #include "testing/sqlite.h"
 #include "testing/temp_dir.h"
 
@@ -160,6 +161,23 @@ TEST_P(Rescue, LosesOnlyWhatCantBeRead) {
     }
   }
   EXPECT_GT(rescued, pageCount / 2);
+}
+
+TEST_P(Rescue, ComesOnceThereIsRoom) {
+  using testing_support::DiskFault;
+  damage({pageCount - 1});
+  std::ofstream{damageMark(file)};
+  for (const int call : {0, 5, 20}) {
+    testing_support::withDiskFault(DiskFault::DiskFull, call, [&] {
+      try {
+        open(Scripts(scripts).first(2));
+      } catch (const db_critical_error&) {
+      }
+    });
+    EXPECT_TRUE(fs::exists(damageMark(file))) << call;
+  }
+  EXPECT_THAT(column(*open(), "pragma integrity_check"), ElementsAre("ok"));
+  EXPECT_FALSE(fs::exists(damageMark(file)));
 }
 
 INSTANTIATE_TEST_SUITE_P(, Rescue, testing::Values("", "key"));
