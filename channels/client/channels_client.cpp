@@ -124,7 +124,8 @@ bool ChannelsClient::prv_send(const Request& request, bool mayRetry) {
       YUL_LOG(6) << className << ": Authentication failed. No more retry is allowed. Trigger the "
                  << "completion function for request " << loggedUrl(request.url);
     }
-    if (request.completion) request.completion(response);
+    const bool isPage = response.status == 200 && !response.isGood();  // no yes of the service's
+    if (request.completion) request.completion(isPage ? Response() : response);
   };
   if (core_.http.sendRequest(onResponse, request.url, options)) return true;
   YUL_LOG(2) << className << ": Can't send request " << loggedUrl(request.url);

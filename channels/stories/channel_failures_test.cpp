@@ -7,7 +7,8 @@ namespace testing_support {
 namespace {
 
 // Late: the answer is a good one, but comes after the channel was removed.
-enum Trouble { Unauthorized, ChannelGone, ServerError, NoAnswer, WrongShape, Late };
+// Page: one for people, in place of the answer; it counts as none.
+enum Trouble { Unauthorized, ChannelGone, ServerError, NoAnswer, WrongShape, Late, Page };
 
 enum Role { Owner, Reader, Stranger };  // Ann's, in the channel that the request is about
 
@@ -284,7 +285,9 @@ struct ChannelFailures : ChannelStory, testing::WithParamInterface<Trouble> {
         {.raw = "", .then = server::HttpServer::Then::Close},
         server::jsonReply(
             R"({"id":[],"name":7,"channel":7,"favourite":"no","start":{},"content":"confidential"})",
-            pattern.starts_with("POST /kmxchannels") ? 201 : 200)};
+            pattern.starts_with("POST /kmxchannels") ? 201 : 200),
+        {},  // Late
+        {.body = "<html>confidential</html>"}};
     GetParam() == Late ? server.hold(pattern)
                        : server.script(pattern, replies[GetParam()], server.always);
   }
@@ -322,7 +325,7 @@ TEST_P(ChannelFailures, TheScreenIsToldWhatItShouldBeAndNothingElse) {
   for (std::size_t i = 0; i < subjects.size(); ++i) {
     const auto& request = requests[i];
     const auto& id = subjects[i].channelId;
-    const auto& error = request.errors[trouble];
+    const auto& error = request.errors[trouble == Page ? NoAnswer : trouble];
     if (trouble == Late && request.role == Stranger) continue;
     SCOPED_TRACE(request.message);
     ann.settle(), ann.forget(), server.forget();
@@ -355,13 +358,12 @@ TEST_P(ChannelFailures, TheScreenIsToldWhatItShouldBeAndNothingElse) {
 }
 
 std::string nameOf(const testing::TestParamInfo<Trouble>& trouble) {
-  return std::array{
-      "Unauthorized", "ChannelGone", "ServerError", "NoAnswer", "WrongShape", "Late"}[trouble
-                                                                                          .param];
+  return std::array{"Unauthorized", "ChannelGone", "ServerError", "NoAnswer",
+                    "WrongShape",   "Late",        "Page"}[trouble.param];
 }
 INSTANTIATE_TEST_SUITE_P(Of, ChannelFailures,
                          testing::Values(Unauthorized, ChannelGone, ServerError, NoAnswer,
-                                         WrongShape, Late),
+                                         WrongShape, Late, Page),
                          nameOf);
 
 // What only some requests meet.
