@@ -143,6 +143,8 @@ TEST_F(Lists, WhatIsMalformedOrMissingCostsOnlyItself) {
       {R"({"requestListMatching":{"type":"feedLike","criteria":{}}})", "", "may not be empty"},
       {R"({"requestListAdd":{"type":"user","elements":[]}})", "", "Ignoring unknown message"},
       {R"({"requestListChange":{"type":"status","elements":{}}})", "", unreadable},
+      {R"({"requestListChange":{"type":"global","elements":[{"name":"localPin","value":"1"}]}})",
+       "", "Ignoring change of global \"localPin\""},
       {R"({"requestListRemove":{"type":"conversation","elements":["x"]}})", "",
        "Ignoring invalid conversation JSON="},
       {R"({"stopConversation":{"conversationUri":"~conversation/c1","action":"shred"}})", "",

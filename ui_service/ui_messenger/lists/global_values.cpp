@@ -294,8 +294,8 @@ void GlobalValues::change(const UiRequest& request, const JsonArray& elements) {
     const auto name = element.get("name").asString();
     if (const auto own = globals.find(name); own != globals.end() && own->second.change) {
       own->second.change({owner_, core_, name}, element);
-    } else {
-      core_.channels.globals->handleGlobalChange(request, name, element);
+    } else if (!core_.channels.globals->handleGlobalChange(request, name, element)) {
+      YUL_LOG(4) << owner_ << ": Ignoring change of global \"" << name << "\", which can't be set";
     }
   }
 }
