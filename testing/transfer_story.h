@@ -42,6 +42,16 @@ struct TransferStory : ProtectionStory {
     return namesIn(phone.home() / "kmxcore/fileTransfer");
   }
 
+  // Ann's, with these others.
+  void startConference(const std::vector<server::Account>& others) {
+    chat = "kmxpim://conversation/k1";
+    std::string invitees;
+    for (const auto& other : others) {
+      invitees += fill(R"($ {"pin":"$"})", Raw{invitees.empty() ? "" : ","}, other.pin);
+    }
+    ann.say(R"({"startConference":{"conversationUri":"$","invitees":[$]}})", chat, Raw{invitees});
+  }
+
   // Answer the id. `more` is further members of the request.
   std::string send(const Path& path, const std::string& more = {},
                    const char* list = "fileTransfer") {

@@ -110,9 +110,7 @@ TEST_F(Files, AnOldClientGetsSoundsInOnePacketAndNoDocuments) {
 
 TEST_F(Files, GoToEachMemberOfAConference) {
   startAsContacts({ann, bob, cat});
-  chat = "kmxpim://conversation/k1";
-  ann.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"},{"pin":"$"}]}})",
-          chat, bob.pin, cat.pin);
+  startConference({bob, cat});
   const auto source = fileWith("minutes.txt", noise(3 * chunk));
   const auto first = send(source, R"("ownershipPolicy":"Move")");
   const auto second = added(ann);

@@ -214,12 +214,7 @@ TEST_F(TransferStory, APhotoGoesToAllMembersOfALargeConference) {
   const auto members = crowd(60);
   ann.setUp(members);
   ann.start();
-  std::string invitees;
-  for (const auto& member : members) {
-    invitees += fill(R"($ {"pin":"$"})", Raw{invitees.empty() ? "" : ","}, member.pin);
-  }
-  chat = "kmxpim://conversation/all";
-  ann.say(R"({"startConference":{"conversationUri":"$","invitees":[$]}})", chat, Raw{invitees});
+  startConference(members);
   Pixels rough = samplePixels(640, 480);
   const auto grain = noise(rough.rgba.size());
   for (std::size_t i = 0; i < grain.size(); ++i) rough.rgba[i] ^= grain[i] & 31;

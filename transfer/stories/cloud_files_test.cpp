@@ -57,9 +57,7 @@ TEST_F(Cloud, SmallFilesGoInsideTheOfferAndOthersThroughTheStore) {
 
 TEST_F(Cloud, AConferenceSharesOneUpload) {
   begin({ann, bob, cat});
-  chat = "kmxpim://conversation/k1";
-  ann.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"},{"pin":"$"}]}})",
-          chat, bob.pin, cat.pin);
+  startConference({bob, cat});
   send(fileWith("a.bin", bytes));
   EXPECT_TRUE(fetch(bob) == bytes);
   EXPECT_TRUE(fetch(cat) == bytes);

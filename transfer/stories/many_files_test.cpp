@@ -6,14 +6,9 @@ namespace {
 
 // More than one sends on most days, with people whose phones are off, or who don't answer.
 struct ManyFiles : TransferStory {
-  void startConference(std::vector<Phone*> others) {
-    chat = "kmxpim://conversation/k1";
-    std::string invitees;
-    for (const auto* phone : others) {
-      invitees += fill(invitees.empty() ? R"({"pin":"$"})" : R"(,{"pin":"$"})", phone->pin);
-    }
-    ann.say(R"({"startConference":{"conversationUri":"$","invitees":[$]}})", chat, Raw{invitees});
-    for (auto* phone : others) phone->seesIn("message", R"({"type":"ConfWeJoined"})");
+  void meet(Phones others) {
+    startConference({others.begin(), others.end()});
+    for (Phone& phone : others) phone.seesIn("message", R"({"type":"ConfWeJoined"})");
     ann.settle();
   }
   void expectArrival(Phone& phone, const std::string& name) {
@@ -32,7 +27,7 @@ struct ManyFiles : TransferStory {
 TEST_F(ManyFiles, TenPhotosReachSixPeopleThoughHalfOfTheirPhonesAreOff) {
   const std::vector<Phone*> on{&bob, &cat, &dan}, off{&eve, &fay, &gil};
   startAsContacts({ann, bob, cat, dan, eve, fay, gil, hal});
-  startConference({&bob, &cat, &dan, &eve, &fay, &gil});
+  meet({bob, cat, dan, eve, fay, gil});
   for (auto* phone : off) phone->stop();
 
   auto pixels = samplePixels(800, 600);
@@ -66,7 +61,7 @@ TEST_F(ManyFiles, TenPhotosReachSixPeopleThoughHalfOfTheirPhonesAreOff) {
 TEST_F(ManyFiles, AHundredOffersThatNobodyHasAcceptedStopNoOther) {
   ann.options.settings.core["logThreshold"] = "4";
   startAsContacts({ann, bob, cat, dan});
-  startConference({&bob, &cat});
+  meet({bob, cat});
   const auto source = fileWith("minutes.txt", noise(3 * chunk));
   for (int i = 0; i < 50; ++i) send(source), added(ann);
   EXPECT_EQ(staged(ann).size(), 50u);  // one copy for both
@@ -78,7 +73,7 @@ TEST_F(ManyFiles, AHundredOffersThatNobodyHasAcceptedStopNoOther) {
 
 TEST_F(ManyFiles, OneThatManyFetchHoldsUpATextHardlyLongerThanOneThatOneFetches) {
   startAsContacts({ann, bob, cat, dan});
-  startConference({&bob, &cat, &dan});
+  meet({bob, cat, dan});
   const auto isChunk = isBlob(ann, Blob::Type::Chunk);
   server.intercept([isChunk](const server::Packet& packet) {
     return isChunk(packet) ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
