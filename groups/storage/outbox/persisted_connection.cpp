@@ -29,7 +29,9 @@ PersistedConnection::PersistedConnection(yul::io::AsyncLoop& loop, PersistedInte
       store_(store),
       messageType_(std::move(messageType)),
       settings_(settings),
-      nextMessageId_(std::move(nextMessageId)) {}
+      nextMessageId_(std::move(nextMessageId)) {
+  store_.bringBack(messageType_);
+}
 
 PersistedConnection::~PersistedConnection() { prv_cancelRetry(); }
 
@@ -49,16 +51,6 @@ void PersistedConnection::setConnected(bool connected) {
   const auto longest = std::max({longestWait, settings_.unsentRetryTimeout,
                                  settings_.sentRetryTimeout, settings_.ackedRetryTimeout});
   store_.bringForward(messageType_, utils::nowMs() + (longest + slack).count());
-  initialised_ = false;
-}
-
-// Until the first time, nothing was handed over: what is under way is so since the last run, whose
-// end the transport may have forgotten it with. Members take the same data twice, and a picture is
-// only moved again; but a second request to join would have the joiner removed.
-void PersistedConnection::enable(bool enabled) {
-  enabled_ = enabled;
-  if (!enabled || std::exchange(wasEnabled_, true)) return;
-  store_.bringBack(messageType_, messageType_ == unsent::kgxd || messageType_ == unsent::curl);
   initialised_ = false;
 }
 

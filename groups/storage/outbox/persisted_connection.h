@@ -40,7 +40,7 @@ class PersistedConnection {
 
   // Either is followed by resumeSending(), once all senders know.
   void setConnected(bool connected);
-  void enable(bool enabled = true);
+  void enable(bool enabled = true) { enabled_ = enabled; }
 
   void resumeSending();  // retries what is due
 
@@ -93,7 +93,6 @@ class PersistedConnection {
   std::uint32_t lastMessageId_ = 0;
   bool connected_ = false;
   bool enabled_ = false;
-  bool wasEnabled_ = false;   // in this run
   bool initialised_ = false;  // the two below were read
   std::uint32_t awaitedMessageId_ = 0;
   std::uint64_t nextSendTime_ = 0;  // of the awaited message; 0: there is none

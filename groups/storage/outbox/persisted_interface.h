@@ -43,9 +43,8 @@ class PersistedInterface {
   // Makes due what a sender couldn't hand over, and what waits for a time after the latest, which a
   // wrong clock set.
   virtual void bringForward(const std::string& type, std::uint64_t latest) = 0;
-  // After a start, makes due what the sender hadn't handed over yet, or also what has waited for an
-  // answer since; that was no try.
-  virtual void bringBack(const std::string& type, bool sentToo) = 0;
+  // After a start, makes due what was under way: the transport may have forgotten it.
+  virtual void bringBack(const std::string& type) = 0;
   // Adds up to five messages that are due; answers whether there are more.
   virtual bool getRetryMessages(const std::string& type, Messages& due) = 0;
   virtual void getUnsentMessages(const std::string& type, Messages& messages,

@@ -122,19 +122,22 @@ void UnsentMessageStore::bringForward(const std::string& type, std::uint64_t lat
   });
 }
 
-void UnsentMessageStore::bringBack(const std::string& type, bool sentToo) {
+// Members take the same data twice, and a picture is only moved again; but a second request to join
+// would have the joiner removed. What the end of the process has cut off was no try.
+void UnsentMessageStore::bringBack(const std::string& type) {
   succeeds(Failure(2, "::bringBack: "), [&] {
     Query(db_,
           "update UnsentMessages set NextSendTime = @now, "
           "SendRetryCounter = max(SendRetryCounter - (State = @sent), 0) "
           "where MessageType = @type and NextSendTime > @now and "
-          "(State in (@initial, @queued) or (@sentToo and State = @sent))")
+          "(State in (@initial, @queued) or (State = @sent and MessageType in (@kgxd, @curl)))")
         .bind("@now", utils::nowMs())
         .bind("@type", type)
         .bind("@initial", unsent::initial)
         .bind("@queued", unsent::queued)
-        .bind("@sentToo", sentToo)
         .bind("@sent", unsent::sent)
+        .bind("@kgxd", unsent::kgxd)
+        .bind("@curl", unsent::curl)
         .run();
   });
 }

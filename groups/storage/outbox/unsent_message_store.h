@@ -13,7 +13,7 @@ class UnsentMessageStore : public PersistedInterface {
   void addUnsentMessage(UnsentMessage& message) override;
   void updateUnsentMessage(const UnsentMessage& message, bool withData) override;
   void bringForward(const std::string& type, std::uint64_t latest) override;
-  void bringBack(const std::string& type, bool sentToo) override;
+  void bringBack(const std::string& type) override;
   bool getRetryMessages(const std::string& type, Messages& due) override;
   void getUnsentMessages(const std::string& type, Messages& messages,
                          const std::optional<std::string>& subtype = {},
