@@ -19,11 +19,10 @@ struct AccountStory : Story {
 
   // The nth message of a type that anybody has sent.
   server::Packet awaitSent(yul::yul_im::Message::type type, std::size_t nth = 1) {
-    return server.awaitPacket([=](const auto& packet) { return carries(packet, type); }, nth);
+    return server.awaitPacket(server::carrying(type), nth);
   }
   std::size_t countSent(yul::yul_im::Message::type type) {
-    return std::ranges::count_if(server.packets(),
-                                 [=](const auto& packet) { return carries(packet, type); });
+    return std::ranges::count_if(server.packets(), server::carrying(type));
   }
 
   // Categories and contacts, a line for each.

@@ -118,7 +118,7 @@ struct ChatStory : Story {
   }
   // From now on, until server.behave().
   void treat(Type::type type, server::Verdict verdict) {
-    server.intercept(server::treating(type, verdict));
+    server.intercept(verdict, server::carrying(type));
   }
 };
 

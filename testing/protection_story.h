@@ -41,7 +41,7 @@ struct ProtectionStory : ChatStory {
     return messageIn<Message>(lose(type, action));
   }
   server::Packet lose(Type::type type, const std::function<void()>& action) {
-    const auto fits = [type](const server::Packet& packet) { return carries(packet, type); };
+    const auto fits = server::carrying(type);
     treat(type, {server::Fate::Lose});
     const auto before = std::ranges::count_if(server.packets(), fits);
     action();

@@ -34,9 +34,7 @@ TEST_F(SharedAdStory, AnAdIsSharedInAChatUntilItEnds) {
   EXPECT_NE(query["share"], query["sender"]);
 
   // The relay may repeat itself.
-  const auto sent = server.awaitPacket([](const server::Packet& packet) {
-    return server::carries(packet, yul::yul_im::Message::SharedAdBlob);
-  });
+  const auto sent = server.awaitPacket(server::carrying(yul::yul_im::Message::SharedAdBlob));
   server.deliver(bob.pin, {.from = ann.pin, .contentType = sent.contentType, .data = sent.data});
   bob.awaitLog("Discarding duplicate incoming message");
   EXPECT_THAT(adsSql(bob, "select seq from sqlite_sequence where name = 'SharedAds'"),

@@ -139,10 +139,8 @@ TEST_F(ChannelChat, AMessageThatFailsFindsTheOwnersNewHandsetTheNextTime) {
   newAnn.seesIn("channel", R"({"uri":"$","displayName":"News"})", news);
 
   constexpr std::int32_t badDestination = 5;
-  server.intercept([&](const server::Packet& packet) {
-    const bool isLost = std::ranges::count(packet.destinations, ann.pin);
-    return isLost ? std::optional(server::Verdict{server::Fate::Refuse, badDestination})
-                  : std::nullopt;
+  server.intercept({server::Fate::Refuse, badDestination}, [&](const server::Packet& packet) {
+    return std::ranges::count(packet.destinations, ann.pin);
   });
   const auto id = write(bob, chat, "still there?");
   bob.seesIn("message", R"({"id":"$","status":"Failed"})", id);

@@ -50,10 +50,8 @@ struct GroupAgreement : GroupChatStory {
   // The relay loses all; here they are kept, to be handed over by the story.
   void playTheRelay() {
     taken = server.packets().size();
-    server.intercept([](const server::Packet& packet) -> std::optional<server::Verdict> {
-      if (packet.contentType != "KGXD") return {};
-      return server::Verdict{platform::relay::Relay::Fate::Lose};
-    });
+    server.intercept({server::Fate::Lose},
+                     [](const server::Packet& packet) { return packet.contentType == "KGXD"; });
   }
   void awaitSent(Phone& phone) {
     for (const auto& id :

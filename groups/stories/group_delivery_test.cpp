@@ -16,9 +16,7 @@ struct GroupDelivery : GroupChatStory {
       return packet.from == pin && packet.contentType == "KGXD";
     };
     eventually("all to be sent", [&] { return unsent(phone).empty(); });
-    server.intercept([=](const server::Packet& packet) {
-      return isData(packet) ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
-    });
+    server.intercept({server::Fate::Lose}, isData);
     steps();
     phone.settle();
     Packets lost;
@@ -92,10 +90,9 @@ TEST_P(GroupDelivery, WhatHadNoCoverageBeforeAKillGoesOutAfterIt) {
 
 TEST_P(GroupDelivery, ARelayThatSaysLaterIsAskedAgainHoweverOften) {
   const Group team = meet({ann, bob}, GetParam());
-  server.intercept([this](const server::Packet& packet) -> std::optional<server::Verdict> {
-    constexpr std::int32_t timeout = 6;
-    if (packet.from != ann.pin || packet.contentType != "KGXD") return {};
-    return server::Verdict{server::Fate::Refuse, timeout};
+  constexpr std::int32_t timeout = 6;
+  server.intercept({server::Fate::Refuse, timeout}, [this](const server::Packet& packet) {
+    return packet.from == ann.pin && packet.contentType == "KGXD";
   });
   write(ann, chatOf(ann, team), "later");
   eventually("it to be refused, and not to count as a try", [&] {

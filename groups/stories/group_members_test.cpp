@@ -71,10 +71,8 @@ struct Members : EitherGroupStory {
   Group meetBehindBobsBack(Kind kind) {
     startAsStrangers({ann, bob, cat});
     const Group team = gather({ann, bob}, kind);
-    server.intercept([this](const server::Packet& packet) -> std::optional<server::Verdict> {
-      if (isFor(packet, bob)) return server::Verdict{server::Fate::Lose};
-      return {};
-    });
+    server.intercept({server::Fate::Lose},
+                     [this](const server::Packet& packet) { return isFor(packet, bob); });
     join(ann, team, cat);
     awaitBackup({1001, 1002, 1003});
     server.behave();

@@ -72,13 +72,8 @@ TEST_P(Recovery, WorksUnderTheSamePinToo) {
 
 TEST_P(Recovery, BeginsAnewWithTheNextConnectionWhenTheServerHadAnError) {
   const Group team = meetAndBackUp({ann, bob});
-  const auto asksForGroups = [](const server::Packet& packet) {
-    return server::carries(packet, yul::yul_im::Message::SharedGroupMembershipRequest);
-  };
-  server.intercept([=](const server::Packet& packet) {
-    return asksForGroups(packet) ? std::optional(server::Verdict{server::Fate::Lose})
-                                 : std::nullopt;
-  });
+  const auto asksForGroups = server::carrying(yul::yul_im::Message::SharedGroupMembershipRequest);
+  server.intercept({server::Fate::Lose}, asksForGroups);
   changeDevice();
   server.awaitPacket(
       [&](auto& packet) { return packet.from == newAnn.pin && asksForGroups(packet); });

@@ -98,10 +98,8 @@ TEST_P(GroupTasks, AListIsDiscussedPassedOnAndDeleted) {
            Texts{"a secret remark", "another"};
   });
   awaitAcquainted(team, {ann, bob, cat});
-  server.intercept([&](const server::Packet& packet) {
-    return packet.from == bob.pin ? std::optional(server::Verdict{server::Fate::Hold})
-                                  : std::nullopt;
-  });
+  server.intercept({server::Fate::Hold},
+                   [&](const server::Packet& packet) { return packet.from == bob.pin; });
   onTask(bob, "Delete", theirs, milk, R"(,"removeDeletedItem":true)");
   cat.groups.say(R"({"groupListDelete":{"groupListUri":"$"}})", list);
   for (Phone* phone : {&ann, &bob, &cat}) {

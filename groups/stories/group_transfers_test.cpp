@@ -209,9 +209,7 @@ TEST_F(Transfers, ATokenThatDidNotComeIsAskedForAnew) {
     return server::Verdict{server::Fate::Lose};
   });
   shareOne();
-  server.awaitPacket([](const server::Packet& packet) {
-    return server::carries(packet, yul::yul_im::Message::SharedGroupAccessRequest);
-  });
+  server.awaitPacket(server::carrying(yul::yul_im::Message::SharedGroupAccessRequest));
   ann.kill();
   ann.start();
   awaitTransfers(bob, {"RemoteFail"});
@@ -241,9 +239,8 @@ TEST_F(Transfers, NameTheCountryOfTheDevice) {
   begin(Plain);
   server.script("GET /mcc", Reply{.headers = {"mcc: +208"}});
   shareOne();
-  const auto asked = server.awaitPacket([](const server::Packet& packet) {
-    return server::carries(packet, yul::yul_im::Message::SharedGroupAccessRequest);
-  });
+  const auto asked =
+      server.awaitPacket(server::carrying(yul::yul_im::Message::SharedGroupAccessRequest));
   EXPECT_EQ(server::messageIn<SharedGroupAccessRequest>(asked)->mcc, 208);
   expectItArrives();
   EXPECT_THAT(bob.log(), testing::Not(testing::HasSubstr("MCC lookup received")));

@@ -63,9 +63,8 @@ TEST_F(Accounts, NobodyBecomesSomebodyElseByNamingHisNumber) {
     inject(ann, *message, from);
     EXPECT_EQ(known(ann), before) << message->name();
   }
-  EXPECT_TRUE(std::ranges::none_of(server.packets(), [](const auto& packet) {
-    return server::carries(packet, Type::DeviceSwitchConfirmResponse);
-  }));
+  EXPECT_TRUE(
+      std::ranges::none_of(server.packets(), server::carrying(Type::DeviceSwitchConfirmResponse)));
   talk(bob, ann);
   EXPECT_EQ(known(ann), before);
   EXPECT_THAT(contents(ann), ElementsAre("hello"));

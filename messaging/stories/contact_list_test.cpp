@@ -36,9 +36,8 @@ struct ContactLists : AccountStory {
     ann.setUp();
     bob.setUp({ann});
     start({ann, bob});
-    server.intercept([&](const server::Packet& packet) {
-      const bool isLost = packet.from == bob.pin && carries(packet, Message::ContactKeyExchange);
-      return isLost ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
+    server.intercept({server::Fate::Lose}, [&](const server::Packet& packet) {
+      return packet.from == bob.pin && carries(packet, Message::ContactKeyExchange);
     });
     change([&](auto& book) { book.put({bob.pin, bob.registrationId, "Bob"}); });
     awaitSent(Message::ContactKeyExchange, 2);
@@ -62,7 +61,7 @@ TEST_F(ContactLists, ChangesMadeOfflineReachTheServer) {
   ann.kill();
 
   // They don't wait for the answer to another request.
-  server.intercept(server::treating(Message::UserProfileResponse, {server::Fate::Hold}));
+  server.intercept({server::Fate::Hold}, server::carrying(Message::UserProfileResponse));
   server.startRelay();
   ann.start();
   awaitSent(Message::UserProfileResponse);
@@ -118,7 +117,7 @@ TEST_F(ContactLists, NothingIsLostOfWhatTheServerRefusesAtFirst) {
     SCOPED_TRACE(name);
     server.forget();
     // All wait behind the first, whose answer is the fault.
-    server.intercept(server::treating(Message::ContactListUpdate, {server::Fate::Hold}));
+    server.intercept({server::Fate::Hold}, server::carrying(Message::ContactListUpdate));
     ann.say(R"({"requestListChange":{"type":"user","elements":[{"uri":"$","nickname":"$"}]}})",
             uriOf(cat), name);
     category = 3 - category;
@@ -255,7 +254,7 @@ TEST_F(ContactLists, ContactsWithoutAKeyAgreeOnOneAndProveTheirPartingWithIt) {
   change([&](auto& book) { book.put({bob.pin, bob.registrationId, "Bob"}); });
   ann.awaitLog("Created new encryption key");
 
-  server.intercept(server::treating(Message::DeleteContactBlob, {server::Fate::Refuse, 6}));
+  server.intercept({server::Fate::Refuse, 6}, server::carrying(Message::DeleteContactBlob));
   ann.say(R"({"contactRemove":{"uri":"$"}})", uriOf(bob));
   ann.awaitLog("Error HvxTimeout");
   server.behave();
@@ -310,7 +309,7 @@ TEST_F(ContactLists, AContactWithoutAPinGoesAlone) {
 
 TEST_F(ContactLists, KeyExchangesThatCrossEndWithOneKey) {
   startAsStrangers({ann, bob});
-  server.intercept(server::treating(Message::ContactKeyExchange, {server::Fate::Hold}));
+  server.intercept({server::Fate::Hold}, server::carrying(Message::ContactKeyExchange));
   for (const auto& [phone, other] : {std::pair(&ann, &bob), {&bob, &ann}}) {
     const auto service = messaging();
     auto& book = service->records.at(phone->registrationId).book;

@@ -47,7 +47,7 @@ TEST_F(Presence, NameStatusAndPersonalMessageReachAContactWhoWasAway) {
 
 TEST_F(Presence, AChangeThatTheRelayDidntTakeGoesAgain) {
   startAsContacts({ann, bob});
-  server.intercept(server::treating(Message::NotificationDataBlob, {server::Fate::Refuse, 6}));
+  server.intercept({server::Fate::Refuse, 6}, server::carrying(Message::NotificationDataBlob));
   ann.say(R"({"profileChange":{"personalMessage":"at sea"}})");
   ann.awaitLog("Error HvxTimeout");
   server.behave();

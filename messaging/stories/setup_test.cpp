@@ -64,7 +64,7 @@ TEST_F(Registering, WhatTheUserEntersMeanwhileHoldsOverTheServersOldProfile) {
   messaging()->records.at(ann.registrationId).personalMessage = "back soon";
   ann.wipe();
   start({ann, bob});
-  server.intercept(server::treating(Message::UserProfileRequest, {Fate::Hold}));
+  server.intercept({Fate::Hold}, server::carrying(Message::UserProfileRequest));
   ann.logIn();
   ann.say(R"({"setupSkip":null})");
   awaitSent(Message::UserProfileRequest);
@@ -366,9 +366,7 @@ TEST_F(Registering, ANegotiationThatIsCutOffBeginsAgain) {
   const auto isDevy = [](const server::Packet& packet) {
     return packet.contentType == "KEYNEGO" && !packet.data.starts_with("NEGO");
   };
-  server.intercept([=](const auto& packet) {
-    return isDevy(packet) ? std::optional(Verdict{Fate::Lose}) : std::nullopt;
-  });
+  server.intercept({Fate::Lose}, isDevy);
   start({ann});
   ann.say(R"({"qaidCredentials":{"ecoId":"eco-a","pin":"2a000001"}})");
   server.awaitPacket(isDevy);
@@ -407,10 +405,8 @@ TEST_F(Registered, TheServiceIsDisabledAndComesBack) {
 }
 
 TEST_F(Registered, AServerThatIsGoneIsReplaced) {
-  server.intercept([isFirst = true](const server::Packet& packet) mutable {
-    const bool fails =
-        carries(packet, Message::UserProfileRequest) && std::exchange(isFirst, false);
-    return fails ? std::optional(Verdict{Fate::Refuse, 6}) : std::nullopt;
+  server.intercept({Fate::Refuse, 6}, [isFirst = true](const server::Packet& packet) mutable {
+    return carries(packet, Message::UserProfileRequest) && std::exchange(isFirst, false);
   });
   rename("Annie");
   EXPECT_EQ(awaitSent(Message::ReRegistrationRequest).to, "KMX_P2P");

@@ -265,6 +265,11 @@ void Server::intercept(Interceptor interceptor) {
   interceptor_ = std::move(interceptor);
 }
 
+void Server::intercept(Verdict verdict, std::function<bool(const Packet&)> fits) {
+  intercept(
+      [=](const Packet& packet) { return fits(packet) ? std::optional(verdict) : std::nullopt; });
+}
+
 void Server::divert(Diverter diverter) {
   const std::lock_guard lock(mutex_);
   diverter_ = std::move(diverter);

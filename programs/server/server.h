@@ -87,6 +87,7 @@ class Server {
   // and released. Empty ends that.
   using Interceptor = std::function<std::optional<Verdict>(const Packet&)>;
   void intercept(Interceptor interceptor);
+  void intercept(Verdict verdict, std::function<bool(const Packet&)> fits);
   // Sees each message that is given to deliver(); on true it isn't delivered.
   using Diverter = std::function<bool(const std::string& pin, const platform::relay::Message&)>;
   void divert(Diverter diverter);

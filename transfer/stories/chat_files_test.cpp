@@ -24,10 +24,10 @@ struct Files : TransferStory {
     std::string sent, received;
   };
   Ids stuckHalfWay(std::size_t size = 20 * chunk) {
-    server.intercept([isChunk = isBlob(ann, Blob::Type::Chunk)](const server::Packet& packet) {
-      const bool holds = isChunk(packet) && messageIn<Blob>(packet)->blobId >> 16 >= 2;
-      return holds ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
-    });
+    server.intercept({server::Fate::Hold},
+                     [isChunk = isBlob(ann, Blob::Type::Chunk)](const server::Packet& packet) {
+                       return isChunk(packet) && messageIn<Blob>(packet)->blobId >> 16 >= 2;
+                     });
     const Ids ids{send(fileWith("long.bin", noise(size))), added(bob)["id"]};
     accept(bob, ids.received, target);
     bob.seesIn("fileTransfer", R"({"id":"$","currentSize":$})", ids.received, 2 * chunk);
@@ -213,9 +213,7 @@ TEST_F(Files, AnOfferTimesOut) {
 
 TEST_F(Files, AChunkThatTheRelayRefusesEndsIt) {
   begin();
-  server.intercept([isChunk = isBlob(ann, Blob::Type::Chunk)](const server::Packet& packet) {
-    return isChunk(packet) ? std::optional(server::Verdict{server::Fate::Refuse}) : std::nullopt;
-  });
+  server.intercept({server::Fate::Refuse}, isBlob(ann, Blob::Type::Chunk));
   const auto sent = send(fileWith("a.bin", noise(9 * chunk)));
   const std::string received = added(bob)["id"];
   accept(bob, received, target);

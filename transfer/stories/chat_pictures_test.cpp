@@ -87,9 +87,7 @@ TEST_F(Pictures, TheLargeOneGoesUnaskedIfTheUserLikesButNotWithoutEnd) {
 }
 
 TEST_F(Pictures, TheLargeOneCanBeAskedForAgainWhenItWasCutOff) {
-  server.intercept([isThanks = isBlob(bob, Blob::Type::DatagramReceived)](const auto& packet) {
-    return isThanks(packet) ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
-  });
+  server.intercept({server::Fate::Lose}, isBlob(bob, Blob::Type::DatagramReceived));
   const auto [sent, received] = askedForLarge();
   server.behave();
   for (Phone* phone : {&bob, &ann}) {
@@ -152,11 +150,10 @@ TEST_F(Pictures, OneOfWhichAPartIsRefusedHasFailed) {
   photo = fileWith("photo.jpg", makeJpeg(pixels));  // of several chunks, the first of which counts
   for (const auto& [id, type] : {std::pair("1", Blob::Type::Request), {"2", Blob::Type::Chunk}}) {
     bool isNext = true;
-    server.intercept([&, isPart = isBlob(ann, type)](const server::Packet& packet) {
-      return isPart(packet) && std::exchange(isNext, false)
-                 ? std::optional(server::Verdict{server::Fate::Refuse})
-                 : std::nullopt;
-    });
+    server.intercept({server::Fate::Refuse},
+                     [&, isPart = isBlob(ann, type)](const server::Packet& packet) {
+                       return isPart(packet) && std::exchange(isNext, false);
+                     });
     sendPicture(photo);
     reaches(ann, id, "Failed");
     server.behave();

@@ -105,9 +105,7 @@ TEST_F(FilesElsewhere, ARecipientWhoIsLongGoneEndsTheTransfer) {
   startAsContacts({ann, bob});
   chat = startChat(ann, bob);
   const auto isChunk = isBlob(ann, Blob::Type::Chunk);
-  server.intercept([=](const server::Packet& packet) {
-    return isChunk(packet) ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
-  });
+  server.intercept({server::Fate::Lose}, isChunk);
   const auto sent = send(document);
   const std::string received = added(bob)["id"];
   accept(bob, received, folder / "got");

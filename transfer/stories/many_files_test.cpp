@@ -75,9 +75,7 @@ TEST_F(ManyFiles, OneThatManyFetchHoldsUpATextHardlyLongerThanOneThatOneFetches)
   startAsContacts({ann, bob, cat, dan});
   meet({bob, cat, dan});
   const auto isChunk = isBlob(ann, Blob::Type::Chunk);
-  server.intercept([isChunk](const server::Packet& packet) {
-    return isChunk(packet) ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
-  });
+  server.intercept({server::Fate::Hold}, isChunk);
   send(fileWith("film.mp4", noise(20 * chunk)));
   for (auto* phone : {&bob, &cat, &dan}) {
     accept(*phone, added(*phone)["id"], folder / phone->displayName);

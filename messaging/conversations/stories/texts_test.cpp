@@ -113,7 +113,7 @@ TEST_F(Writing, GoesBeforeTheReceiptsOfWhatWasRead) {
   server.behave();
   awaitSent(bob, Type::ReadReceipt, 3);
   const auto packets = server.packets();
-  const auto isReceipt = [](const auto& packet) { return carries(packet, Type::ReadReceipt); };
+  const auto isReceipt = server::carrying(Type::ReadReceipt);
   const auto text = std::ranges::find_if(packets, [&](const auto& packet) {
     return packet.from == bob.pin && carries(packet, Type::TextMessage);
   });

@@ -158,14 +158,9 @@ TEST_F(Invitations, WhoseMessagesTimeOutGoOnAtTheNextStartAndOnlyThen) {
   const auto isInvitation = [](const server::Packet& packet) {
     return packet.contentType == "CMIME";
   };
-  const auto isConfirmation = [](const server::Packet& packet) {
-    return carries(packet, yul::yul_im::Message::InviteAcceptedDataBlob);
-  };
+  const auto isConfirmation = server::carrying(yul::yul_im::Message::InviteAcceptedDataBlob);
   const auto inVain = [&](Phone& phone, const auto& isLate, const auto& act, int nth = 1) {
-    server.intercept([=](const auto& packet) {
-      return isLate(packet) ? std::optional(server::Verdict{server::Fate::Refuse, 6})
-                            : std::nullopt;
-    });
+    server.intercept({server::Fate::Refuse, 6}, isLate);
     act();
     phone.awaitLog("Error HvxTimeout", nth);
     server.behave();
@@ -245,10 +240,8 @@ TEST_F(Invitations, ThatAreAcceptedUnaskedSurviveAKillOnTheWay) {
   startAsStrangers({ann, bob});
   bob.say(R"({"barcodeScreenState":{"state":"Visible","hash":"0123abcd"}})");
   bob.settle();
-  server.intercept([&](const server::Packet& packet) {
-    return packet.from == bob.pin ? std::optional(server::Verdict{server::Fate::Lose})
-                                  : std::nullopt;
-  });
+  server.intercept({server::Fate::Lose},
+                   [&](const server::Packet& packet) { return packet.from == bob.pin; });
   invite(ann, bob, "kmx:0123abcd2B000002hello");
   bob.seesIn(pending, R"({"status":"Accepted"})");
   bob.kill();
@@ -329,9 +322,7 @@ TEST_F(Invitations, AnOldClientThatAcceptsIsAskedForItsVersion) {
   const auto isAccept = [&](const server::Packet& packet) {
     return packet.from == bob.pin && packet.contentType == "CMIME";
   };
-  server.intercept([=](const server::Packet& packet) {
-    return isAccept(packet) ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
-  });
+  server.intercept({server::Fate::Lose}, isAccept);
   invite(ann, bob);
   accept(bob, asked(bob));
   std::string text, binary;
@@ -366,10 +357,8 @@ TEST_F(Invitations, AContactIsAcceptedUnaskedButNotWhoClaimsHisNumber) {
 
 TEST_F(Invitations, OfAContactMayBeTidiedAwayBeforeHeConfirms) {
   startAsContacts({ann, bob});
-  server.intercept([](const server::Packet& packet) {
-    const bool isHeld = carries(packet, yul::yul_im::Message::InviteAcceptedDataBlob);
-    return isHeld ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
-  });
+  server.intercept({server::Fate::Hold},
+                   server::carrying(yul::yul_im::Message::InviteAcceptedDataBlob));
   invite(bob, ann);
   const std::string id = ann.seesIn(pending, R"({"incoming":true,"status":"Accepted"})")["id"];
   bob.awaitLog("Updating existing contact");
@@ -384,16 +373,13 @@ TEST_F(Invitations, OfAContactMayBeTidiedAwayBeforeHeConfirms) {
 
 TEST_F(Invitations, OfAContactDontKeepHimWhenHeIsRemovedOnTheWay) {
   startAsContacts({ann, bob});
-  server.intercept([&](const server::Packet& packet) {
-    const bool isHeld = packet.from == bob.pin && !packet.isForServer();
-    return isHeld ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
+  server.intercept({server::Fate::Hold}, [&](const server::Packet& packet) {
+    return packet.from == bob.pin && !packet.isForServer();
   });
   invite(ann, bob);
   bob.seesIn(pending, R"({"incoming":true,"status":"Accepted"})");
   bob.say(R"({"contactRemove":{"uri":"$"}})", bob.list("contact").at(0)["uri"].str());
-  server.awaitPacket([](const server::Packet& packet) {
-    return carries(packet, yul::yul_im::Message::DeleteContactBlob);
-  });
+  server.awaitPacket(server::carrying(yul::yul_im::Message::DeleteContactBlob));
   bob.kill();
   server.behave();
   ann.seesRemoved("contact", "{}");
@@ -406,9 +392,7 @@ TEST_F(Invitations, WhoClaimsAContactsNumberBecomesAContactOfHisOwn) {
   const auto isInvitation = [](const server::Packet& packet) {
     return packet.contentType == "CMIME";
   };
-  server.intercept([=](const server::Packet& packet) {
-    return isInvitation(packet) ? std::optional(server::Verdict{server::Fate::Lose}) : std::nullopt;
-  });
+  server.intercept({server::Fate::Lose}, isInvitation);
   invite(cat, bob);
   std::string text, binary;
   kmx::cmime::readMessage(server.awaitPacket(isInvitation).data, text, binary);

@@ -199,10 +199,9 @@ TEST_F(ProtectedChat, WhoIsInvitedAtTheSameMomentHearsOfTheOther) {
   };
   const auto cross = [&](const Invitation& one, const Invitation& other) {
     const std::string pins[] = {one.inviter.pin, other.inviter.pin};
-    server.intercept([=](const server::Packet& packet) {
-      const bool isHeld = (packet.from == pins[0] && packet.destinations == Texts{pins[1]}) ||
-                          (packet.from == pins[1] && packet.destinations == Texts{pins[0]});
-      return isHeld ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
+    server.intercept({server::Fate::Hold}, [=](const server::Packet& packet) {
+      return (packet.from == pins[0] && packet.destinations == Texts{pins[1]}) ||
+             (packet.from == pins[1] && packet.destinations == Texts{pins[0]});
     });
     for (const auto& [inviter, invitee, chat] : {one, other}) {
       inviter.say(R"({"inviteToConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})",
@@ -391,11 +390,9 @@ TEST_F(ProtectedChat, WhatComesBeforeTheKeyOfItsConferenceWaitsForIt) {
   // What a member writes to one whose invitation is late.
   const auto outruns = [&](const char* text, Phone& inviter, const std::string& grown,
                            const Phone& newcomer, Phone& late, Phone& member) {
-    server.intercept([&](const server::Packet& packet) -> std::optional<server::Verdict> {
-      const bool isInvitation = packet.from == inviter.pin &&
-                                packet.destinations == Texts{late.pin} &&
-                                carries(packet, Type::ProtectedMessage);
-      return isInvitation ? std::optional(server::Verdict{server::Fate::Hold}) : std::nullopt;
+    server.intercept({server::Fate::Hold}, [&](const server::Packet& packet) {
+      return packet.from == inviter.pin && packet.destinations == Texts{late.pin} &&
+             carries(packet, Type::ProtectedMessage);
     });
     inviter.say(R"({"inviteToConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", grown,
                 newcomer.pin);

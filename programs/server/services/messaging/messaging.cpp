@@ -36,12 +36,6 @@ bool carries(const Packet& packet, Message::type type) {
   return packet.contentType == yulIm && *Deserializer(packet.data).begin == type;
 }
 
-Server::Interceptor treating(Message::type type, Verdict verdict) {
-  return [=](const Packet& packet) {
-    return carries(packet, type) ? std::optional(verdict) : std::nullopt;
-  };
-}
-
 void Messaging::onEnrolled(const Account& account, const std::vector<Account>& contacts) {
   deviceKeys_[account.pin] = keys::readyDeviceKey;
   auto& book = (records[account.registrationId] = {.password = keys::readyPassword}).book;

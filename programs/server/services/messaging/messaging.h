@@ -73,8 +73,9 @@ class Messaging : public Service {
 
 // Whether a packet of the binary protocol begins with a message of the type.
 bool carries(const Packet& packet, yul::yul_im::Message::type type);
-// For Server::intercept: the fate of all packets that carry it.
-Server::Interceptor treating(yul::yul_im::Message::type type, Verdict verdict);
+inline auto carrying(yul::yul_im::Message::type type) {
+  return [type](const Packet& packet) { return carries(packet, type); };
+}
 
 // The first message in one.
 template <class Message>
