@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <fstream>
+
 #include "runtime/http/logged_url.h"
 #include "runtime/http/multi.h"
 #include "runtime/text/printed.h"
@@ -24,6 +26,12 @@ std::optional<std::uint64_t> sizeOf(const std::string& path) {
   std::error_code error;
   const std::uint64_t size = std::filesystem::file_size(path, error);
   return error ? std::nullopt : std::optional(size);
+}
+
+bool isPage(const std::string& path) {
+  char first = '<';  // of an empty file, too
+  std::ifstream(path) >> first;
+  return first == '<';
 }
 
 }  // namespace
@@ -144,7 +152,10 @@ void CloudTransferManager::prv_downloadCompleted(const std::shared_ptr<Download>
 
   const auto& wanted = download.wanted;
   if (prv_endIfTooLarge(download, size.value_or(0))) return;
-  if (download.size && size != download.size) {  // a page in place of the file
+  // It may have changed since it was announced; or this is a page in its place, or a part.
+  if (download.size && size != download.size &&
+      (isPage(download.file.path()) ||
+       response.headers.get("Content-Length") != printed(size.value_or(0)))) {
     download.goesOn = false;
     return prv_downloadStopped(shared, response);
   }

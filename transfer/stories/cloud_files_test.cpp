@@ -97,6 +97,18 @@ TEST_F(Cloud, WhatTheNetworkStoppedGoesOnThoughItsPathNamesAnotherFile) {
   EXPECT_TRUE(bytesOf(folder / "got") == bytes);
 }
 
+TEST_F(Cloud, AFileThatGrowsBeforeItLeavesArrivesAsItIs) {
+  begin({ann, bob});
+  server.script(uploads, noAnswer, server.always);
+  const auto file = fileWith("notes.txt", bytes);
+  send(file);
+  ann.awaitLog("will try again later");
+  server.behave();
+  std::ofstream(file, std::ios::app) << "more";
+  ann.pass();
+  EXPECT_TRUE(fetch(bob) == bytes + "more");
+}
+
 TEST_F(Cloud, WhatWaitsForTheStoreStopsNothingElse) {
   bob.options.settings.core["fileTransfer.maxConcurrentTransfers"] = "1";
   begin({ann, bob});
@@ -113,7 +125,7 @@ TEST_F(Cloud, ADownloadThatBreaksAsksForTheRest) {
   send(fileWith("a.bin", bytes));
   const std::string id = added(bob)["id"];
   breakDownloads();
-  server.script(downloads, server::Reply{.body = "a page in its place"});
+  server.script(downloads, server::Reply{.body = "<html>Welcome to our network</html>"});
   server.script(downloads, {.status = 503});
   accept(bob, id, folder / "got");
   for (const int answers : {1, 2}) bob.awaitLog("will try again later", answers), bob.pass();
