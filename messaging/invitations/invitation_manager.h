@@ -210,7 +210,7 @@ class InvitationManager {
                           const ClientCookie& cookie);
   bool prv_mayAutoAccept() const;
   bool prv_isKnownContact(const data::Pin& from, const Data& payload) const;
-  bool prv_isBlocked(const data::Pin& from, const Data& payload) const;
+  bool prv_isBlocked(const data::Pin& from) const;
   std::optional<Invitation> prv_recordInboundInvitation(Invitation::New fields, const Data& payload,
                                                         const ClientCookie& cookie = {});
 

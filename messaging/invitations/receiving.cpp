@@ -170,7 +170,7 @@ void InvitationManager::prv_receiveNew(const Pin& from, std::string greeting, co
   if (!data::succeeds(printed(*this), failure, [&] { token = prv_matchToken(from, payload); })) {
     return;
   }
-  const bool isBlocked = !isBarcode && prv_isBlocked(from, payload);
+  const bool isBlocked = !isBarcode && prv_isBlocked(from);
   if (isBlocked && !(token && !token->mail.isTokenAccepted)) {
     YUL_LOG(5) << *this << ": Refusing to process Invite received from pin=" << from
                << "; currently blocking contact invitations from the sender";
@@ -324,18 +324,13 @@ bool InvitationManager::prv_isKnownContact(const Pin& from, const Data& payload)
   return false;
 }
 
-// A block outlasts a new phone on either side: there it may be known by the registration id only,
-// and as one of messages.
-bool InvitationManager::prv_isBlocked(const Pin& from, const Data& payload) const {
-  const auto isBlocked = [&](const data::User::Fields& identity) {
-    bool isFound = false;
-    data::succeeds([&] {
-      const auto user = data::User::find(core_.db, identity).uri();
-      isFound = data::UserBlockedItem::isBlocked(core_.db, user);
-    });
-    return isFound;
-  };
-  return isBlocked({.pin = from}) || isBlocked({.regId = payload.registrationId});
+bool InvitationManager::prv_isBlocked(const Pin& from) const {
+  bool isBlocked = false;
+  data::succeeds([&] {
+    const auto user = data::User::find(core_.db, {.pin = from}).uri();
+    isBlocked = data::UserBlockedItem::isBlocked(core_.db, user);
+  });
+  return isBlocked;
 }
 
 std::optional<Invitation> InvitationManager::prv_recordInboundInvitation(

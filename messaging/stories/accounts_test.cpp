@@ -424,6 +424,10 @@ TEST_F(Accounts, AStrangersWordsAndHisBlockAreNeverThoseOfWhomeverHeNames) {
   });
   writes({cat.pin, 1780}, "a new account");
   ann.awaitLog("currently blocking messages from", texts - 3);
+
+  // Nor does he get through from a new phone of which the service doesn't know yet.
+  writes({"2e000005", cat.registrationId}, "and again");
+  ann.awaitLog("It comes from a blocked user");
 }
 
 TEST_F(Accounts, WhoHasBeenAcceptedUnderAWrongNumberLosesIt) {

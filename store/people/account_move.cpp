@@ -144,6 +144,12 @@ Claim examineClaim(MasterDb& db, std::int64_t registrationId, const Pin& pin) tr
   return Claim::Settled;
 }
 
+bool isOfBlocked(MasterDb& db, std::int64_t registrationId, const Pin& pin) {
+  const auto named = findUser(db, {.regId = registrationId}), there = findUser(db, {.pin = pin});
+  return named && named->pin != pin && !named->isContact() && !(there && there->isContact()) &&
+         UserBlockedItem::isBlocked(db, named->uri());
+}
+
 User listedAccount(MasterDb& db, std::int64_t registrationId, const Pin& pin) {
   const bool isNoNews = Query(db,
                               "select 1 from Users where UserId = 0 and Pin = @pin union all"

@@ -15,6 +15,8 @@ enum class Claim {
   Moved     // that an account that is known has changed its device
 };
 Claim examineClaim(MasterDb& db, std::int64_t registrationId, const Pin& pin);
+// Whether it names somebody who is blocked. Nobody else would, so that counts at once.
+bool isOfBlocked(MasterDb& db, std::int64_t registrationId, const Pin& pin);
 
 // Brings an account to the PIN that it is on now, and answers its user; somebody who must know has
 // said so. Who was known by that PIN alone was the same person: of two contacts one is left, and he

@@ -69,8 +69,15 @@ bool isInvitation(std::string_view packet, const std::string& conference) try {
 
 bool AccountPins::postpone(std::optional<std::int64_t> registrationId, const char* contentType,
                            const yul::hvx::MessageIn& packet) {
-  if (isHandling_ || !core_.profile.isContactListSetUp()) return false;  // or nobody is heard
+  if (!core_.profile.isContactListSetUp()) return false;  // nobody is heard
   const Pin from(packet.from.address);
+  const auto passUnconfirmed = [&] {
+    if (registrationId && data::isOfBlocked(core_.db, *registrationId, from)) {
+      throw hvx::not_delivered("It comes from a blocked user");
+    }
+    return false;
+  };
+  if (isHandling_) return passUnconfirmed();
   const auto known = questions_.find(from);
   if (known == questions_.end() || known->second.packets.empty()) {
     const auto claim =
@@ -79,7 +86,7 @@ bool AccountPins::postpone(std::optional<std::int64_t> registrationId, const cha
     if (known == questions_.end()) {
       const bool isNew = claim == Claim::New;
       const bool isFull = questions_.size() >= (isNew ? 1 : 2) * maxQuestions;
-      if ((isNew && isFull) || !asked_.take(from.text())) return false;  // as if it were denied
+      if ((isNew && isFull) || !asked_.take(from.text())) return passUnconfirmed();
       if (isFull) throw hvx::not_delivered("Too many wait until they are known");
       ask(*registrationId, from);
     }

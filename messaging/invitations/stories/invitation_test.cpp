@@ -202,7 +202,7 @@ TEST_F(Invitations, ABlockOutlastsANewPhoneOnEitherSide) {
   auto isRefused = [&, times = 0](const std::string& pin, std::int64_t id) mutable {
     bob.settle();
     forge(pin, bob, "hi", InvitationData{.cookie = 7, .registrationId = id});
-    bob.awaitLog("currently blocking contact invitations", ++times);
+    bob.awaitLog("It comes from a blocked user", ++times);
   };
   bob.say(R"({"addUserBlockedItem":{"pin":"$","regId":$,"types":["All"]}})", ann.pin,
           ann.registrationId);
