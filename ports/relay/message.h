@@ -62,7 +62,7 @@ struct MessageOut {
   std::optional<std::string> serverKey = {};
   Kind kind = {};
   DeliveryInfoMode::type mode = DeliveryInfoMode::None;
-  bool canWait = false;  // in a queue, behind what comes later
+  enum class Class { Other, Text, File, Receipt } queueAs = Class::Other;  // see RateLimiter
 
   // Addresses an endpoint.
   static MessageOut toEndpoint(const Endpoint& endpoint, std::uint32_t id, std::string_view data);

@@ -12,7 +12,15 @@ namespace yul::hvx {
 
 namespace {
 constexpr std::size_t longestText = 10000;  // bytes, in its packet
+
+// The chunks of a file come one after the other, and would keep receipts back until its end.
+bool mayPass(const MessageOut& message, const MessageOut& waiting) {
+  using Class = MessageOut::Class;
+  if (waiting.queueAs == Class::File) return message.queueAs == Class::Text;
+  return waiting.queueAs == Class::Receipt && message.queueAs != Class::Receipt &&
+         message.data.size() < longestText;
 }
+}  // namespace
 
 RateLimiter::RateLimiter(io::AsyncLoop& loop, SendFunction sendNow, Options options)
     : loop_(loop),
@@ -100,10 +108,7 @@ RateLimiter::SendResult::type RateLimiter::prv_enqueue(const MessageOut& message
   entry->message.data = entry->payload;
   queuedBytes_ += static_cast<std::uint32_t>(message.data.size());
   auto place = queue_.end();
-  // The chunks of a file come one after the other, and would keep them back until its end.
-  if (!message.canWait && message.data.size() < longestText) {
-    while (place != queue_.begin() && (*std::prev(place))->message.canWait) --place;
-  }
+  while (place != queue_.begin() && mayPass(message, (*std::prev(place))->message)) --place;
   queue_.insert(place, std::move(entry));
   return SendResult::Queued;
 }

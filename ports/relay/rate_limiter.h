@@ -19,8 +19,9 @@ class TimerTask;
 namespace yul::hvx {
 
 // Stands between the senders of one content type and the transport. Only so many messages may wait
-// for their delivery report at a time; the others queue, in order, receipts behind all else but
-// files. After a temporary failure of the transport the queue is tried again, less and less often.
+// for their delivery report at a time; the others queue, in order, but texts before files, and
+// receipts behind all but large messages. After a temporary failure of the transport the queue is
+// tried again, less and less often.
 class RateLimiter {
  public:
   struct Options {

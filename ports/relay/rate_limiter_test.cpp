@@ -90,16 +90,22 @@ TEST_F(RateLimiterTest, KeepsMessagesBackUntilOthersAreReportedOn) {
   EXPECT_EQ(text(*limiter), "yul::hvx::RateLimiter[KGXK out=1/2 queued=0]");
 }
 
-TEST_F(RateLimiterTest, ReceiptsWaitBehindTextsButNotBehindFiles) {
+TEST_F(RateLimiterTest, TextsPassFilesAndReceiptsWaitForAllButLargeMessages) {
+  using Class = MessageOut::Class;
   const auto limiter = make({.maxWindowSize = 1});
-  auto receipt = message(2);
-  receipt.canWait = true;
   const std::string chunk(15000, 'x');
-  for (const auto& next : {message(1), receipt, message(3), message(4, chunk)}) limiter->send(next);
-  for (int i = 0; i < 3; ++i) {
+  std::uint32_t id = 0;
+  for (const auto queueAs :
+       {Class::Other, Class::Receipt, Class::Other, Class::File, Class::Text}) {
+    auto next =
+        message(++id, std::string_view(chunk).substr(0, queueAs == Class::File ? chunk.size() : 4));
+    next.queueAs = queueAs;
+    limiter->send(next);
+  }
+  for (int i = 0; i < 4; ++i) {
     limiter->onDeliveryInfo({.id = sent.back(), .status = DeliveryInfo::Status::Acked});
   }
-  EXPECT_THAT(sent, ElementsAre(1, 3, 2, 4));
+  EXPECT_THAT(sent, ElementsAre(1, 3, 5, 2, 4));
 }
 
 TEST_F(RateLimiterTest, TakesSlotsBackAfterSomeTimeAndSlowsDown) {

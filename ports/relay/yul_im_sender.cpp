@@ -68,6 +68,20 @@ std::uint32_t kindOf(const MessageTle& message) {
   return (payload.empty() ? 0 : static_cast<std::uint8_t>(payload[0])) | ephemeralKind;
 }
 
+MessageOut::Class classOf(const MessageTle& message) {
+  switch (kindOf(message) & 0xff) {
+    case Type::TextMessage:
+      return MessageOut::Class::Text;
+    case Type::FileTransferBlob:
+      return MessageOut::Class::File;
+    case Type::ReadReceipt:
+    case Type::ReadReceipt2:
+      return MessageOut::Class::Receipt;
+    default:
+      return MessageOut::Class::Other;
+  }
+}
+
 // Only the type and the size: what a message holds may be anybody's words, or a secret.
 void dumpSent(int level, const MessageTle& message, const std::string& packet) {
   YUL_LOG(level) << name << ": Sending YUL_IM:\n" << message.name() << " size=" << packet.size();
@@ -127,7 +141,7 @@ YulImSender::Outcome YulImSender::send(const MessageTle& message, const Addresse
       .kind = {.code = kindOf(message) | (options.kindFlag ? flaggedKind : 0),
                .detail = options.detail},
       .mode = options.reliable ? reportsOn(message.type(), options.detail) : DeliveryInfoMode::None,
-      .canWait = message.type() == Type::ReadReceipt || message.type() == Type::ReadReceipt2};
+      .queueAs = options.queueAs.value_or(classOf(message))};
   return {prv_pass(out, message.type(), options.onDequeue, options.reliable, options.isOfUser), id};
 }
 
@@ -167,6 +181,7 @@ YulImSender::Outcome YulImSender::prv_sendProtected(const MessageTle& message, c
         protection.isConference ? std::optional(protection.externalId) : std::nullopt,
         id(protection.messageId), protection.externalId, id(protection.messageExpiry));
     options.detail = 0;
+    options.queueAs = classOf(message);
     return send(wrapped, to, options);
   } catch (const yul::crypto::crypto_error& error) {
     return fail(nonce.empty() ? "generate nonce to encrypt" : "encrypt", ": ", error.what());

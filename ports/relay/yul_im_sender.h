@@ -47,6 +47,7 @@ struct SendOptions {
   bool withPacketHeader = false;
   bool kindFlag = false;  // marks messages of private chats
   bool isOfUser = false;  // his own words or file, which go whoever has set them off
+  std::optional<yul::hvx::MessageOut::Class> queueAs = {};  // else its type says so
   std::optional<yul::yul_im::MessagePriority::type> priority = {};
 };
 

@@ -99,7 +99,7 @@ TEST_F(Writing, WithoutANetworkQueuesInOrderAcrossAStopAndAKill) {
   EXPECT_EQ(contents(bob), texts);
 }
 
-TEST_F(Writing, GoesBeforeTheReceiptsOfWhatWasRead) {
+TEST_F(Writing, GoesBeforeFilesAndTheReceiptsOfWhatWasRead) {
   bob.options.settings.core = {{"hvx.YUL_IM.maxWindowSize", "1"},
                                {"hvx.YUL_IM.windowTimeout", "60000"}};
   startAsContacts({ann, bob});
@@ -109,15 +109,20 @@ TEST_F(Writing, GoesBeforeTheReceiptsOfWhatWasRead) {
     write(ann, chat.own, text);
     read(bob, gets(bob, text));
   }
+  bob.say(R"({"fileTransferSend":{"path":"$","description":"","to":["$"]}})",
+          bob.home() / "platform.cfg", chat.other);
+  bob.seesIn("message", R"({"type":"FileTransfer"})");
   write(bob, chat.other, "yes");
   server.behave();
   awaitSent(bob, Type::ReadReceipt, 3);
   const auto packets = server.packets();
-  const auto isReceipt = server::carrying(Type::ReadReceipt);
+  const auto waits = [](const auto& packet) {
+    return carries(packet, Type::ReadReceipt) || carries(packet, Type::FileTransferBlob);
+  };
   const auto text = std::ranges::find_if(packets, [&](const auto& packet) {
     return packet.from == bob.pin && carries(packet, Type::TextMessage);
   });
-  EXPECT_EQ(std::count_if(text, packets.end(), isReceipt), 2);
+  EXPECT_EQ(std::count_if(text, packets.end(), waits), 3);
 }
 
 TEST_F(Writing, AFailedTextGoesAgainWithItsQuote) {
