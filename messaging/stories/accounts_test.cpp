@@ -374,6 +374,17 @@ TEST_F(Accounts, WhomTheServerListsOnAContactsOldPhoneIsSomebodyElse) {
   EXPECT_THAT(known(ann), ElementsAre("Bob 1002 2e000005", "Eve 1777 2b000002", "Zoe 1778 -"));
 }
 
+TEST_F(Accounts, AContactStaysOnTheNewPhoneThatTheListNamesThoughALookUpFindsTheOld) {
+  startAsContacts({ann, bob});
+  const server::Account moved{"2e000005", bob.registrationId};
+  isListed({moved.pin, moved.registrationId, "Bob"});
+  ann.seesIn("user", R"({"pin":"$"})", moved.pin);
+  ann.say(R"({"requestPin":{"regIds":[$],"cookie":"p"}})", bob.registrationId);
+  ann.sees(R"({"pinResult":{"pins":[{"pin":"$"}]}})", bob.pin);
+  send(wireText(1, "it's me", {}), moved);
+  gets(ann, "it's me");
+}
+
 TEST_F(Accounts, WhoeverHadTheUsersPhoneBeforeStaysHisContact) {
   startAsContacts({ann, bob});
   const auto chat = talk(bob, ann).other;

@@ -210,12 +210,17 @@ void AccountPins::prv_handle(const Pin& pin, std::optional<data::User> user) {
   if (user) core_.users.removeNewUnreferencedUser(*user);
 }
 
-// Who has given his device away is named there until he has another. So nobody loses one by this.
+// Who has given his device away is named there until he has another. So nobody loses one by this,
+// and where a contact is the server's list says.
 void AccountPins::update(const yul::json::parser::Array& pins) {
   for (const auto& [id, pin] : accountsIn(owner_, pins)) {
-    std::optional<std::int64_t> holder;
-    data::succeeds([&, &pin = pin] { holder = data::User::find(core_.db, {.pin = pin}).regId; });
-    if (!holder) prv_move(id, pin);
+    bool isKnown = false;
+    data::succeeds([&, &pin = pin] { isKnown = !!data::User::find(core_.db, {.pin = pin}).regId; });
+    data::succeeds([&, &id = id] {
+      const auto user = data::User::find(core_.db, {.regId = id});
+      isKnown |= user.isContact() && user.pin;
+    });
+    if (!isKnown) prv_move(id, pin);
   }
 }
 
