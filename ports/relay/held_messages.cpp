@@ -40,7 +40,8 @@ DeliveryResult::type HeldMessages::receive(const MessageIn& message,
                                            const std::string& contentType) {
   const bool waits = std::ranges::any_of(
       held_, [&](const Held& held) { return held.message.from.address == message.from.address; });
-  if (!waits) {
+  // A text that finds no room is refused, and its writer hears of that: memory may lose it.
+  if (!waits || !prv_hasRoom()) {
     const auto errors = db::diskFullErrors();
     const auto result = consumer_(message, contentType);
     if (result != DeliveryResult::Delivered || db::diskFullErrors() == errors) return result;

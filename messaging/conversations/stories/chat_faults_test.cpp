@@ -56,6 +56,23 @@ TEST_F(FailingDatabase, ATextThatItsWriterCantStoreStaysAtHome) {
   for (Phone* phone : {&ann, &bob}) EXPECT_EQ(contents(*phone), (Texts{"hello", "sound"}));
 }
 
+TEST_F(FailingDatabase, ATextThatFindsNoRoomFailsThoughOtherNewsOfItsWriterWaitForRoom) {
+  bob.fillDisk(false);
+  startAsContacts({ann, bob});
+  const auto chat = talk(ann, bob);
+  bob.fillDisk();
+  ann.say(R"({"profileChange":{"personalMessage":"at sea"}})");
+  bob.awaitLog("The disk is full; keeping");
+  const auto id = write(ann, chat.own, "fragile");
+  reaches(ann, id, "Failed");
+  bob.kill();
+
+  bob.fillDisk(false);
+  bob.start();
+  ann.say(R"({"resendTextMessage":{"conversationUri":"$","id":"$"}})", chat.own, id);
+  reaches(ann, id, "Delivered");
+}
+
 TEST_F(FailingDatabase, ADamagedPageIsMendedByTheNextStart) {
   startAsContacts({ann, bob});
   const auto chat = talk(ann, bob);
