@@ -148,7 +148,6 @@ void AccountPins::prv_ask(const Pin& pin) {
 
 void AccountPins::prv_awaitAnswer(const Pin& pin) {
   auto& question = questions_.at(pin);
-  if (question.timer) question.timer->cancel();
   question.timer =
       core_.loop.schedule([this, pin] { yul::guarded(owner_, [&] { prv_onTimer(pin); }); },
                           "Account PIN", pauseAfter(question.attempts++));
@@ -203,7 +202,7 @@ void AccountPins::prv_onAnswer(std::int64_t registrationId, const Pin& pin,
 // Somebody new stays when something refers to him then.
 void AccountPins::prv_handle(const Pin& pin, std::optional<data::User> user) {
   auto question = questions_.extract(pin);
-  if (question.mapped().timer) question.mapped().timer->cancel();
+  question.mapped().timer->cancel();
   const bool wasHandling = std::exchange(isHandling_, true);
   for (auto& packet : question.mapped().packets) owner_.receiveWaiting(packet);
   isHandling_ = wasHandling;

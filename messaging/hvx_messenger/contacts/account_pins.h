@@ -43,7 +43,8 @@ class AccountPins : public yul::Concern<HvxMessenger> {
   // Whether an invitation to it waits, or can't come yet.
   bool mayInviteTo(const std::string& conference) const;
 
-  // Whether an account is on a device. Who is known so already loses the id when that is denied.
+  // Asks whether an account is on a device. Who is already known under its id, without proof, loses
+  // that when the service says no.
   void ask(std::int64_t registrationId, const yul::pin::Pin& pin);
   // What the profile service knows of accounts that were looked up.
   void update(const yul::json::parser::Array& pins);
