@@ -18,8 +18,8 @@ class TimerTask;
 namespace yul::hvx {
 
 // Hands messages to their consumer. When it takes one, but the disk was too full for something that
-// came with it, the message stays in memory and is handed over again once there is room. What the
-// same sender sends meanwhile waits behind it.
+// came with it, the message stays in memory and is handed over again once there is room. What it
+// takes of the same sender meanwhile waits behind it.
 class HeldMessages {
  public:
   using Consumer =
