@@ -196,6 +196,16 @@ TEST_F(Invitee, NeedNotAcceptTwice) {
   EXPECT_TRUE(waiting().empty());
 }
 
+TEST_F(Invitee, NeedNotAnswerTwiceWhenTheRelayRepeatsItself) {
+  const auto asked = invite("colour");
+  arrives(ann.pin, asked, ann.pin);
+  ASSERT_TRUE(bob->invitations.joining->acceptInvitation(waiting().at(0).rowId, "colour"));
+  arrives(ann.pin, asked, ann.pin);
+  carry();
+  EXPECT_TRUE(bob->db.getGroup(name) && !group(bob).availability());
+  EXPECT_TRUE(waiting().empty());
+}
+
 TEST_F(Invitee, JoinsByTheFirstAnswerAndStaysWhateverComesLater) {
   for (auto* inviter : {&ann, &cat}) {
     auto& from = *inviter;

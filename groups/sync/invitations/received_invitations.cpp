@@ -76,6 +76,9 @@ Outcome ReceivedInvitations::onInvitationReceived(std::string bytes, bool fromQR
     return other.inviterPin != message.inviterPin || other.isForRestore;
   });
   const auto earlier = std::ranges::find(open, name, &Invitation::groupName);
+  // After a broken connection the relay repeats itself.
+  if (sender && earlier != open.end() && earlier->invitationId == message.invitationId)
+    return {earlier->rowId, Scan::InviteSaved};
   bool isJoining = false;
   if (earlier != open.end()) {
     YUL_LOG(5) << at << "replacing existing invitation for group=" << hashedName;
