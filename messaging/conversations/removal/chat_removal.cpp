@@ -10,6 +10,7 @@
 #include "protocol/chats/channel_messages.h"
 #include "protocol/chats/conference_messages.h"
 #include "store/messages/conversations/conf_invite_request.h"
+#include "store/messages/conversations/private_chat_stopped_cache.h"
 #include "store/messages/texts/call_event.h"
 #include "store/profile/settings.h"
 #include "transfer/transfer_records.h"
@@ -69,6 +70,7 @@ void MessageRemoval::removeConversation(Conversation& conversation, const Remove
   YUL_LOG(5) << owner_ << ": " << (options.hide ? "Hid " : "Removed ") << conversation;
   if (conversation.has(Conversation::Conference)) {
     owner_.conferences->rememberLeft(conversation.externalId);
+    data::PrivateChatStoppedCache::add(core_.db, conversation.externalId);
   }
 
   if (isPrivate) {

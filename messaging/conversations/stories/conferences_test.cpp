@@ -369,6 +369,15 @@ TEST_F(Conferring, WhatItsLastMemberWritesIsNotForAPrivateChat) {
     notes(ann, "ConfUserLeft", bob);
   }
   EXPECT_EQ(contents(bob), Texts{"hello"});
+
+  ann.say(R"({"requestListAdd":{"type":"location","elements":[
+              {"uiId":"u","latitude":"43.5","longitude":"-80.5","name":"Home"}]}})");
+  ann.say(R"({"startConference":{"conversationUri":"$","invitees":[{"pin":"$"}]}})", atAnn,
+          bob.pin);
+  leaveUnheard(bob, joins(bob));
+  bob.restart();
+  ann.say(R"({"locationSend":{"uiId":"u","to":["$"]}})", atAnn);
+  bob.seesIn("message", R"({"type":"Location"})");
   EXPECT_EQ(externalIdOf(bob, chat.other), externalIdOf(ann, chat.own));
 }
 

@@ -3,6 +3,7 @@
 #include "runtime/log/log.h"
 #include "runtime/os/random.h"
 #include "store/messages/conversations/conversation.h"
+#include "store/messages/conversations/private_chat_stopped_cache.h"
 #include "store/query.h"
 
 namespace kmx::data {
@@ -250,7 +251,9 @@ Conversation Conversation::getOrCreateContactChat(MasterDb& db, User& user,
 
   Conversation conversation(db);
   conversation.findOrCreate(user, baseSelect + contactChatOfUser, std::nullopt, nullptr, &party);
-  if (externalId && !externalId->empty() && *externalId != conversation.externalId) {
+  // Where the user has left a conference, a member may not have heard of it.
+  if (externalId && !externalId->empty() && *externalId != conversation.externalId &&
+      !PrivateChatStoppedCache::contains(db, *externalId)) {
     YUL_LOG(5) << className << ": Remote party changed externalId; old=" << conversation.externalId
                << "; new=" << *externalId;
     conversation.externalId = *externalId;
