@@ -61,7 +61,7 @@ void CloudTransferManager::Transfer::stop(bool beginsAnew) {
   if (beginsAnew && breaks_) {
     dueTime_ = yul::io::Clock::now() + std::chrono::minutes(1 << std::min(breaks_, 6));
   }
-  ++breaks_;
+  breaks_ = beginsAnew ? breaks_ + 1 : 1;
 }
 
 yul::http::RequestOptions CloudTransferManager::prv_requestOptions() const {

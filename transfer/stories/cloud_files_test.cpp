@@ -18,10 +18,12 @@ struct Cloud : TransferStory {
     startProtected(*this, phones, cloudClient);
     chat = startChat(ann, bob);
   }
-  // Each connection breaks when it has brought 20,000 bytes.
-  void breakDownloads() {
-    server.spoil([](const server::Call& call, server::Reply& reply) {
-      if (!call.matches(downloads) || reply.body.size() <= 20000) return;
+  // Each connection breaks when it has brought 20,000 bytes. One answer is a page.
+  void breakDownloads(int page = 0) {
+    server.spoil([left = page](const server::Call& call, server::Reply& reply) mutable {
+      if (!call.matches(downloads)) return;
+      if (--left == 0) reply = {.body = "<html>We'll be back soon</html>"};
+      if (reply.body.size() <= 20000) return;
       std::string raw =
           fill("HTTP/1.1 $ Part\r\nContent-Length: $\r\n", reply.status, reply.body.size());
       for (const auto& header : reply.headers) raw += header + "\r\n";
@@ -173,6 +175,19 @@ TEST_F(Cloud, WhatBeginsAnewAfterEachBreakWaits) {
   becomes(bob, id, "Done");
   EXPECT_TRUE(bytesOf(folder / "got") == bytes);
   EXPECT_EQ(server.calls(downloads).size(), 3u);
+}
+
+TEST_F(Cloud, APageAfterManyBreaksCostsMinutesAndNotAnHour) {
+  bob.sleep(0s);
+  begin({ann, bob});
+  send(fileWith("a.bin", noise(200000)));
+  const std::string id = added(bob)["id"];
+  breakDownloads(8);
+  accept(bob, id, folder / "got");
+  bob.awaitLog("will try again later", 8);
+  bob.sleep(2min);
+  bob.pass();
+  becomes(bob, id, "Done");
 }
 
 TEST_F(Cloud, PicturesThatWouldBeTooManyAtOnceComeLater) {
