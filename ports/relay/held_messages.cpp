@@ -40,11 +40,13 @@ DeliveryResult::type HeldMessages::receive(const MessageIn& message,
                                            const std::string& contentType) {
   const bool waits = std::ranges::any_of(
       held_, [&](const Held& held) { return held.message.from.address == message.from.address; });
-  // A text that finds no room is refused, and its writer hears of that: memory may lose it.
+  // A text that finds no room is refused, and its writer hears of that: memory may lose it. What is
+  // taken comes again in its turn: it may need what waits, as the first text of a new contact does.
   if (!waits || !prv_hasRoom()) {
     const auto errors = db::diskFullErrors();
     const auto result = consumer_(message, contentType);
-    if (result != DeliveryResult::Delivered || db::diskFullErrors() == errors) return result;
+    const bool isDone = !waits && db::diskFullErrors() == errors;
+    if (isDone || result != DeliveryResult::Delivered) return result;
   }
   return prv_hold(message, contentType) ? DeliveryResult::Delivered : DeliveryResult::NotDelivered;
 }

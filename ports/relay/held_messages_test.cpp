@@ -49,6 +49,9 @@ TEST(HeldMessages, LetThePhoneSleepWhileTheDiskIsFull) {
   held.receive({{"2b000002", ""}, 1, "hello", 0}, "YUL_IM");
   EXPECT_LT(wakesInADay(), 24 * 60 + 10);
   EXPECT_EQ(taken, 1) << "it may have answered its peer";
+  isFull = false;
+  held.receive({{"2b000002", ""}, 2, "needs the first", 0}, "YUL_IM");
+  isFull = true;
 
   fs::remove(disk);
   fs::create_symlink(folder.path(), disk);  // has room, but not enough
@@ -56,6 +59,6 @@ TEST(HeldMessages, LetThePhoneSleepWhileTheDiskIsFull) {
   isFull = false;
   taken = 0;
   wakesInADay();
-  EXPECT_EQ(taken, 1);
+  EXPECT_EQ(taken, 2);
   EXPECT_EQ(timeout, -1) << "nothing waits any more";
 }
