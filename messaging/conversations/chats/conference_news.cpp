@@ -89,7 +89,8 @@ class Handling : public yul::Concern<ConversationManager> {
     conversation = ifFound([&] { return Conversation::loadByExternalId(core_.db, convId_); });
     if (!(conversation && conversation->has(Conversation::Conference)) &&
         data::UserBlockedItem::isRefused(core_.db, from_)) {
-      owner_.conferences->rememberLeft(convId_);  // others who were invited may speak of him
+      // Others who were invited may speak of him.
+      if (!conversation) owner_.conferences->rememberLeft(convId_);
       throw hvx::not_delivered("Conference of a blocked user");
     }
     if (conversation && prv_hasIdOfAnother(invitor)) {

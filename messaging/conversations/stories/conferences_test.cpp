@@ -215,6 +215,24 @@ TEST_F(Conferring, WhoIsBlockedSpeaksOnlyInThoseOfOthers) {
   EXPECT_EQ(ann.list("conversation").size(), 2u);
 }
 
+TEST_F(Conferring, SomebodyBlockedWhoIsHeardFirstEndsNoChatThatBecomesOne) {
+  startAsContacts({ann, bob, cat, dan});
+  ann.say(R"({"contactRemove":{"uri":"$","ignore":false}})", userOf(ann, cat));
+  cat.seesRemoved("contact", "{}");
+  const auto chat = talk(ann, bob);
+  ann.say(R"({"addUserBlockedItem":{"pin":"$","types":["All"]}})", cat.pin);
+  ann.seesIn("userBlockedItem", R"({"type":"All"})");
+  server.intercept({server::Fate::Hold}, [this](const server::Packet& packet) {
+    return packet.from == bob.pin && carries(packet, Type::ConfJoin);
+  });
+  invite(bob, chat.other, cat);
+  invite(cat, joins(cat), dan);
+  joins(dan);
+  ann.awaitLog("Conference of a blocked user");
+  server.behave();
+  notes(ann, "ConfUserJoined", cat);
+}
+
 TEST_F(Conferring, NobodyInvitesWithoutEndToWhoDoesntLook) {
   ann.setUp({bob});
   ann.start();
