@@ -444,9 +444,14 @@ TEST_F(Accounts, AStrangersWordsAndHisBlockAreNeverThoseOfWhomeverHeNames) {
 TEST_F(Accounts, WhoHasBeenAcceptedUnderAWrongNumberLosesIt) {
   startAsStrangers({ann, bob});
   server.findAccount(bob.registrationId)->pin = "2e000005";
+  server.hold(lookUp);  // the question for what he has named before is still out
+  send(wireText(1, "hi", {}), {bob.pin, 1777});
+  ann.awaitLog("is on " + bob.pin);
   bob.say(R"({"contactInvitation":{"pin":"$","greeting":"hi","categoryId":1}})", ann.pin);
   const std::string id = ann.seesIn("pendingContact", R"({"incoming":true})")["id"];
   ann.say(R"({"contactInvitationAccept":{"id":"$","categoryId":1}})", id);
+  ann.seesIn("contact", "{}");
+  server.release();
   const auto isKnownAs = [&](const char* who) {
     eventually(who, [&] {
       const auto& book = server.use<server::Messaging>()->records.at(ann.registrationId).book;

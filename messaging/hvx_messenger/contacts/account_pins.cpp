@@ -132,6 +132,10 @@ bool AccountPins::mayInviteTo(const std::string& conference) const {
 }
 
 void AccountPins::ask(std::int64_t registrationId, const Pin& pin) {
+  const auto known = questions_.find(pin);
+  if (known != questions_.end() && known->second.registrationId != registrationId) {
+    prv_handle(pin, {});  // what it has named before doesn't matter any more
+  }
   if (questions_.try_emplace(pin, Question{registrationId}).second) prv_ask(pin);
 }
 
