@@ -50,6 +50,7 @@ TEST_F(ManyFiles, TenPhotosReachSixPeopleThoughHalfOfTheirPhonesAreOff) {
   arriveAt(off);
   ann.say(R"({"requestListChange":{"type":"global","elements":[
               {"name":"autoLargePictures","value":true}]}})");
+  ann.settle();
   for (auto* phone : {&bob, &eve}) {
     ask(*phone, "pictureRequestHigherQuality", "10");
     const auto large = phone->seesIn("picture", R"({"id":"10","status":"Idle","successfulSize":$})",
