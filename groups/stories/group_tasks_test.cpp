@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "testing/group_chat_story.h"
 
 namespace testing_support {
@@ -81,9 +83,15 @@ TEST_F(GroupTasks, TasksAreCopiedAndMoved) {
 TEST_P(GroupTasks, AListIsDiscussedPassedOnAndDeleted) {
   startAsStrangers({ann, bob, cat});
   const Group team = gather({ann, bob}, GetParam());
-  const std::string ours = startList(ann, team, "Shop"), theirs = seesList(bob, "Shop");
-  const std::string milk = addTask(bob, theirs, "milk");
+  bool isFirst = true;
+  server.intercept({server::Fate::Hold}, [&](const server::Packet& packet) {
+    return packet.from == ann.pin && packet.contentType == "KGXD" && std::exchange(isFirst, false);
+  });
+  const std::string ours = startList(ann, team, "Shop");
   for (const char* text : {" \t", " a secret remark ", "another"}) discuss(ann, ours, text);
+  bob.awaitLog("Unable to find group task list", 2);
+  server.behave();  // the list comes after what is said of it
+  const std::string theirs = seesList(bob, "Shop"), milk = addTask(bob, theirs, "milk");
   const Json comment = bob.groups.seesIn(
       "groupListComment", R"({"message":"another","senderUri":"$"})", memberOf(bob, team, ann));
   const auto byKey = fill(R"({"messageId":"$"})", comment["messageId"]);

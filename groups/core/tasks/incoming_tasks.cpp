@@ -52,6 +52,11 @@ bool IncomingTasks::handleIncomingCreateTaskListMessage(const Pin& author, const
   if (!list) return false;
   owner_.lists->report(Event::ListCreate, author, *list);
   owner_.lists->send(ListKind::listAdd, *list);
+  database::SharedDatabase::Records early;  // others may have spoken of it before it came
+  core_.db.getRecordsInRange(groupId, list->commentsTable(), {.oldestFirst = true}, early);
+  for (auto& comment : early) {
+    prv_handleNewComment(*list, {.groupId = groupId, .record = std::move(comment)});
+  }
   return true;
 }
 
