@@ -99,12 +99,14 @@ TEST_F(Senders, StrangersDontHoldUpWhatTheUserWrites) {
   server.awaitSettled(ann.pin);
   ann.say(R"({"textMessage":{"to":["$"],"text":"hello"}})", startChat(ann, bob));
   awaitSent(Message::TextMessage);
-  const auto answers = std::ranges::count_if(server.packets(), [&](const auto& packet) {
-    return packet.destinations == Lines{cat.pin} || packet.destinations == Lines{dan.pin};
-  });
+  const auto answers = [&] {
+    return std::ranges::count_if(server.packets(), [&](const auto& packet) {
+      return packet.destinations == Lines{cat.pin} || packet.destinations == Lines{dan.pin};
+    });
+  };
+  eventually("the first answers", [&] { return answers() >= 60; });  // the text may overtake them
   const auto minutes = (std::chrono::steady_clock::now() - begin) / std::chrono::minutes(1);
-  EXPECT_GE(answers, 60);
-  EXPECT_LE(answers, 60 * (minutes + 1));
+  EXPECT_LE(answers(), 60 * (minutes + 1));
 }
 
 TEST_F(Senders, WhoIsBlockedHearsNothingOfTheUser) {
