@@ -48,4 +48,7 @@ else()
   set(CMAKE_C_FLAGS_RELWITHDEBINFO "-O2 -g1 -DNDEBUG")
   add_compile_options(-ffunction-sections -fdata-sections)
   add_link_options(-Wl,--gc-sections,-O2)
+  if(ANDROID OR (LLD AND NOT CMAKE_CROSSCOMPILING))
+    add_link_options(-Wl,--icf=all)  # equal functions once
+  endif()
 endif()
