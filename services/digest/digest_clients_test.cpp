@@ -141,6 +141,8 @@ TEST_F(DigestClients, TagsAreSavedAndCounted) {
       R"(PUT /tag/HYPE/a%2fb?getCount=true&version=8 {"parentIds":["c"]} -> Success (3))");
   EXPECT_EQ(exchange(404, "", [&] { return tags.deleteTag("HYPE", "a", {}, false, note); }),
             "POST /tag/HYPE/a?version=8 {} -> PermanentError (nullopt)");
+  EXPECT_THAT(exchange(200, "<html>", [&] { return tags.saveTag(hype, false, note); }),
+              EndsWith("TemporaryError (nullopt)"));
   EXPECT_EQ(exchange(200, "{}", [&] { return tags.getCount("a", {"READ"}, note); }),
             R"(POST /tag/count?version=8 {"tags":["READ"],"ids":["a"]} -> TemporaryError {})");
   EXPECT_EQ(
