@@ -49,7 +49,7 @@ std::ostream& operator<<(std::ostream& out, const Sqlite3&);
 // transaction has one.
 class LargeCache {
  public:
-  explicit LargeCache(std::int64_t bytes = 4 << 20);
+  explicit LargeCache(std::int64_t bytes = 8 << 20);
   ~LargeCache();
   LargeCache(const LargeCache&) = delete;
   LargeCache& operator=(const LargeCache&) = delete;
