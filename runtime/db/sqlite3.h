@@ -46,7 +46,7 @@ std::ostream& operator<<(std::ostream& out, const Sqlite3&);
 
 // While one lives, the library may keep some megabytes of pages in memory: for statements
 // that go through much of a database, and would read the same pages again and again. Every
-// transaction has one.
+// transaction has one. The limit is for all open databases together, which keep 2 MB each.
 class LargeCache {
  public:
   explicit LargeCache(std::int64_t bytes = 8 << 20);

@@ -73,11 +73,6 @@ Status::type statusOf(std::int64_t code) {
 
 Status::type statusOfSave(std::int64_t code) { return statusOf(code == 201 ? 200 : code); }
 
-// A page in place of the answer tells nothing of the tags.
-std::int64_t codeOf(const Response& response) {
-  return response.status == 200 && !response.isGood() ? 503 : response.status;
-}
-
 void logIgnored(const char* what, const Response& response) {
   YUL_LOG(5) << logName << ": Ignoring " << what << " response with status=" << response.status
              << "; no completion function supplied";
@@ -101,7 +96,7 @@ std::optional<unsigned> readCount(const Response& response, Status::type status,
 }
 
 Status::type readCountsByTag(const Response& response, TagClient::Counts& counts) {
-  if (response.status != 200) return statusOf(codeOf(response));
+  if (response.status != 200) return statusOf(response.status);
   try {
     for (const auto& [tag, elements] : parser::Object(response.entity)) {
       counts.emplace(tag, countOf(elements.asArray().at(0)));
@@ -134,7 +129,7 @@ TagClient::Counts readCountsById(std::string_view tag, const parser::Array& elem
 }
 
 TagClient::Counts readSavedCounts(const Response& response, const std::string& tag) {
-  if (statusOfSave(codeOf(response)) != Status::Success || response.entity.empty()) return {};
+  if (statusOfSave(response.status) != Status::Success || response.entity.empty()) return {};
   try {
     return readCountsById(tag, parser::Object(response.entity).get(tag).asArray(), true);
   } catch (const parser::exception& error) {
@@ -209,7 +204,7 @@ bool TagClient::saveTag(const TagDetail& detail, bool getCount,
                   [path = detail.path, completion = std::move(completion)](const auto& response) {
                     YUL_LOG(6) << logName << ": Processing save tag response";
                     if (!completion) return logIgnored("save tag", response);
-                    const auto status = statusOfSave(codeOf(response));
+                    const auto status = statusOfSave(response.status);
                     completion(status, readCount(response, status, "saveTag", path));
                   });
 }
@@ -250,7 +245,7 @@ bool TagClient::saveTags(const std::vector<TagDetail>& details, Completion<Resul
                   [completion = std::move(completion)](const Response& response) {
                     YUL_LOG(6) << logName << ": Processing save tags response";
                     if (!completion) return logIgnored("save tags", response);
-                    completion(statusOfSave(codeOf(response)), readResults(response));
+                    completion(statusOfSave(response.status), readResults(response));
                   });
 }
 
@@ -282,7 +277,7 @@ bool TagClient::getCountsForIds(const std::string& tag, const Texts& ids, const 
                     [tag, completion](const Response& response) {
                       if (!completion) return logIgnored("save tag for ids", response);
                       YUL_LOG(6) << logName << ": Processing save tag response";
-                      completion(statusOfSave(codeOf(response)), readSavedCounts(response, tag));
+                      completion(statusOfSave(response.status), readSavedCounts(response, tag));
                     });
   });
 }
@@ -296,14 +291,21 @@ bool TagClient::getCountsForIds(const Texts& tags, const Texts& ids,
   return prv_inBatches(ids, [&](const Texts& batch) {
     return prv_send(Method::POST, "/tag/count", false, countQuery(tags, batch),
                     [completion](const Response& response) {
-                      completion(statusOf(codeOf(response)), readAllCounts(response));
+                      completion(statusOf(response.status), readAllCounts(response));
                     });
   });
 }
 
 bool TagClient::prv_send(Method::type method, std::string path, bool getCount, std::string body,
                          std::function<void(const Response&)> completion) {
-  return digest_.send({.completion = std::move(completion),
+  // A page in place of the answer tells nothing of the tags.
+  auto onResponse = [completion = std::move(completion)](const Response& response) {
+    if (response.status != 200 || response.isGood()) return completion(response);
+    Response failure;
+    failure.status = 503;
+    completion(failure);
+  };
+  return digest_.send({.completion = std::move(onResponse),
                        .clientHeader = clientHeader_.getValue(headerKind_, std::time(nullptr)),
                        .path = std::move(path),
                        .method = method,
@@ -317,7 +319,7 @@ bool TagClient::prv_delete(Method::type method, const std::string& path, const s
   return prv_send(method, "/tag/" + resource(path, tag), getCount, std::move(body),
                   [path, completion = std::move(completion)](const Response& response) {
                     YUL_LOG(6) << logName << ": Processing delete tag response";
-                    const auto status = statusOf(codeOf(response));
+                    const auto status = statusOf(response.status);
                     completion(status, readCount(response, status, "deleteTag", path));
                   });
 }
