@@ -1,13 +1,13 @@
 #include "transfer/transfer_records.h"
 
 #include "messaging/conversations/publisher.h"
+#include "messaging/users/user_manager.h"
 #include "ports/analytics/emitter.h"
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
 #include "transfer/cloud/cloud_transfer_manager.h"
 #include "transfer/common.h"
 #include "transfer/exchange/transfer_exchange.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

@@ -26,6 +26,7 @@
 #include "messaging/system_messages/system_message_receiver.h"
 #include "messaging/updaters/media_updater.h"
 #include "messaging/updaters/updaters.h"
+#include "messaging/users/user_manager.h"
 #include "ports/analytics/ztl_emitter.h"
 #include "ports/device/platform_publisher.h"
 #include "ports/relay/transport.h"
@@ -51,7 +52,6 @@
 #include "transfer/images/image_processor.h"
 #include "ui_service/search/search_provider.h"
 #include "ui_service/ui_messenger/ui_messenger.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::marlow {
 

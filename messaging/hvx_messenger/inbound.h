@@ -6,13 +6,13 @@
 
 #include "messaging/hvx_messenger/account/outstanding_requests.h"
 #include "messaging/hvx_messenger/hvx_messenger.h"
+#include "messaging/users/user_manager.h"
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/tle.h"
 #include "runtime/guarded.h"
 #include "runtime/log/log.h"
 #include "runtime/pin/pin.h"
 #include "store/people/user.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

@@ -8,6 +8,7 @@
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/invitations/invitation_manager.h"
 #include "messaging/invitations/rules.h"
+#include "messaging/users/user_manager.h"
 #include "ports/analytics/emitter.h"
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/contacts/contact_messages.h"
@@ -18,7 +19,6 @@
 #include "store/people/collateral_changes.h"
 #include "store/people/contact.h"
 #include "store/profile/profile.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
+#include "messaging/users/user_manager.h"
 #include "ports/device/notifier.h"
 #include "ports/relay/temporary_errors.h"
 #include "ports/ui/list_message.h"
@@ -13,7 +14,6 @@
 #include "runtime/io/async_loop.h"
 #include "store/profile/event_flags.h"
 #include "store/profile/profile.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

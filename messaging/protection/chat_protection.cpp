@@ -7,6 +7,7 @@
 #include "messaging/conversations/chats/conferences.h"
 #include "messaging/conversations/publisher.h"
 #include "messaging/protection/key_exchanges.h"
+#include "messaging/users/user_manager.h"
 #include "ports/ui/global.h"
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
@@ -20,7 +21,6 @@
 #include "store/people/emittable_user.h"
 #include "ui_service/ui_messenger/account/profile_requests.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

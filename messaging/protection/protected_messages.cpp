@@ -8,6 +8,7 @@
 #include "messaging/protection/chat_protection.h"
 #include "messaging/protection/pending_messages.h"
 #include "messaging/protection/protection_policy.h"
+#include "messaging/users/user_manager.h"
 #include "protocol/chats/conference_messages.h"
 #include "protocol/protection/protected_message.h"
 #include "runtime/log/log.h"
@@ -19,7 +20,6 @@
 #include "store/master_db.h"
 #include "store/messages/conversations/conversation.h"
 #include "store/profile/profile.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

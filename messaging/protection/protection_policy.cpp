@@ -5,6 +5,7 @@
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/protection/chat_protection.h"
 #include "messaging/protection/key_exchanges.h"
+#include "messaging/users/user_manager.h"
 #include "ports/analytics/emitter.h"
 #include "ports/ui/global.h"
 #include "runtime/db/transaction.h"
@@ -15,7 +16,6 @@
 #include "store/people/emittable_user.h"
 #include "store/profile/server_requests_state.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

@@ -7,10 +7,10 @@
 #include "channels/messenger/channel_messenger.h"
 #include "channels/messenger/service/pushes.h"
 #include "messaging/system_messages/system_message_receiver.h"
+#include "messaging/users/user_manager.h"
 #include "runtime/guarded.h"
 #include "runtime/json/reader.h"
 #include "services/policy/intersect_messenger.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::push {
 namespace {

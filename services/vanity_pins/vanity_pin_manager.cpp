@@ -2,6 +2,7 @@
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
+#include "messaging/users/user_manager.h"
 #include "ports/ui/message_sender.h"
 #include "runtime/db/transaction.h"
 #include "runtime/json/writer.h"
@@ -9,7 +10,6 @@
 #include "services/profile_service/bus_client.h"
 #include "store/master_db.h"
 #include "store/profile/profile.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 namespace {

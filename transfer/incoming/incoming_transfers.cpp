@@ -4,12 +4,12 @@
 
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/protection/protected_messages.h"
+#include "messaging/users/user_manager.h"
 #include "transfer/cloud/cloud_transfer_manager.h"
 #include "transfer/common.h"
 #include "transfer/exchange/blob_sender.h"
 #include "transfer/exchange/transfer_exchange.h"
 #include "transfer/incoming/arrival.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

@@ -8,6 +8,7 @@
 #include "messaging/conversations/texts/message_resending.h"
 #include "messaging/conversations/texts/sending.h"
 #include "messaging/conversations/texts/typing.h"
+#include "messaging/users/user_manager.h"
 #include "ports/relay/not_delivered.h"
 #include "ports/relay/yul_im_sender.h"
 #include "ports/ui/transaction.h"
@@ -17,7 +18,6 @@
 #include "runtime/json/logged_json.h"
 #include "store/messages/texts/text_message.h"
 #include "store/people/blocking.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::channels {
 

@@ -9,9 +9,9 @@
 #include "channels/store/notification.h"
 #include "channels/store/post.h"
 #include "messaging/conversations/publisher.h"
+#include "messaging/users/user_manager.h"
 #include "store/files.h"
 #include "store/query.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::channels {
 namespace {

@@ -6,11 +6,11 @@
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/removal/message_removal.h"
 #include "messaging/hvx_messenger/contacts/account_pins.h"
+#include "messaging/users/user_manager.h"
 #include "protocol/chats/channel_messages.h"
 #include "services/profile_service/bus_client.h"
 #include "store/people/user_manager_config.h"
 #include "store/profile/settings.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

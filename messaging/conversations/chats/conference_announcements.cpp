@@ -5,10 +5,10 @@
 #include "messaging/conversations/chats/conferences.h"
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/texts/sending.h"
+#include "messaging/users/user_manager.h"
 #include "protocol/chats/conference_messages.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

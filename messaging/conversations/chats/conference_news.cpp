@@ -8,13 +8,13 @@
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/texts/sending.h"
 #include "messaging/protection/protected_messages.h"
+#include "messaging/users/user_manager.h"
 #include "ports/ui/transaction.h"
 #include "protocol/chats/conference_messages.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
 #include "store/messages/conversations/conf_invite_request.h"
 #include "store/people/blocking.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

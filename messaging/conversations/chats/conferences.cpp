@@ -5,13 +5,13 @@
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/texts/sending.h"
 #include "messaging/protection/key_exchanges.h"
+#include "messaging/users/user_manager.h"
 #include "protocol/chats/conference_messages.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
 #include "security/kp_crypto.h"
 #include "security/shared_values.h"
 #include "store/messages/conversations/conf_invite_request.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

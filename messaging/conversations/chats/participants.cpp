@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "messaging/conversations/common.h"
+#include "messaging/users/user_manager.h"
 #include "protocol/protection/key_exchange.h"
 #include "security/crypto_error.h"
 #include "security/key_store/key_store_manager.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

@@ -5,13 +5,13 @@
 #include "messaging/conversations/chats/conferences.h"
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/removal/message_removal.h"
+#include "messaging/users/user_manager.h"
 #include "ports/device/notifier.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
 #include "runtime/os/text.h"
 #include "security/crypto_error.h"
 #include "store/messages/transfers/file_transfer.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

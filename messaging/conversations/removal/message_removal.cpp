@@ -6,12 +6,12 @@
 #include "messaging/conversations/common.h"
 #include "messaging/conversations/removal/removed.h"
 #include "messaging/protection/key_exchanges.h"
+#include "messaging/users/user_manager.h"
 #include "store/messages/conversations/conf_invite_request.h"
 #include "store/messages/texts/location.h"
 #include "store/messages/texts/shared_post_image.h"
 #include "store/messages/texts/text_message_context.h"
 #include "transfer/transfer_records.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

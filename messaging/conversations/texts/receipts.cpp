@@ -9,10 +9,10 @@
 #include "channels/store/channel_invitation.h"
 #include "messaging/conversations/chats/private_chats.h"
 #include "messaging/conversations/common.h"
+#include "messaging/users/user_manager.h"
 #include "ports/analytics/emitter.h"
 #include "protocol/chats/chat_messages.h"
 #include "store/messages/texts/recipient_state.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

@@ -12,13 +12,13 @@
 #include "messaging/conversations/texts/wire_texts.h"
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/protection/protected_messages.h"
+#include "messaging/users/user_manager.h"
 #include "ports/ui/transaction.h"
 #include "services/goods/virtual_goods_manager.h"
 #include "store/messages/stickers/sticker.h"
 #include "store/messages/stickers/sticker_pack.h"
 #include "store/messages/texts/text_message_context.h"
 #include "store/stats.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

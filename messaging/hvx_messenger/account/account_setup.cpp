@@ -13,6 +13,7 @@
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
+#include "messaging/users/user_manager.h"
 #include "ports/device/notifier.h"
 #include "ports/device/sdk_receiver.h"
 #include "ports/relay/transport.h"
@@ -34,7 +35,6 @@
 #include "transfer/cloud/cloud_transfer_manager.h"
 #include "ui_service/ui_messenger/account/setup_requests.h"
 #include "ui_service/ui_messenger/lists/global_values.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

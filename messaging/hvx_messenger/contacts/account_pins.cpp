@@ -5,6 +5,7 @@
 
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
+#include "messaging/users/user_manager.h"
 #include "ports/relay/message.h"
 #include "ports/relay/not_delivered.h"
 #include "ports/relay/transport.h"
@@ -22,7 +23,6 @@
 #include "store/people/collateral_changes.h"
 #include "store/profile/profile.h"
 #include "store/record.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 namespace {

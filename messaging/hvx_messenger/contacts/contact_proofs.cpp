@@ -3,6 +3,7 @@
 #include "messaging/conversations/publisher.h"
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
+#include "messaging/users/user_manager.h"
 #include "ports/relay/yul_im_sender.h"
 #include "protocol/account/registration.h"
 #include "protocol/contacts/contact_messages.h"
@@ -20,7 +21,6 @@
 #include "store/people/contact_list_request.h"
 #include "store/people/invitation.h"
 #include "store/profile/profile.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

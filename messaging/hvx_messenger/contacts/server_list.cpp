@@ -4,6 +4,7 @@
 
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
+#include "messaging/users/user_manager.h"
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
 #include "ports/ui/transaction.h"
@@ -18,7 +19,6 @@
 #include "store/profile/profile.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
 #include "ui_service/ui_messenger/lists/global_values.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 namespace {

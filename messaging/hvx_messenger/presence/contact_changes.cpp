@@ -2,6 +2,7 @@
 
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/contact_news.h"
+#include "messaging/users/user_manager.h"
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
 #include "protocol/chats/chat_messages.h"
@@ -11,7 +12,6 @@
 #include "store/messages/news/recent_update.h"
 #include "store/profile/event_flags.h"
 #include "store/profile/profile.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

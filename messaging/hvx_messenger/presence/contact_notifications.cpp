@@ -5,6 +5,7 @@
 #include "messaging/hvx_messenger/presence/contact_news.h"
 #include "messaging/hvx_messenger/presence/now_playing.h"
 #include "messaging/hvx_messenger/presence/shared_locations.h"
+#include "messaging/users/user_manager.h"
 #include "ports/analytics/counter.h"
 #include "ports/device/country.h"
 #include "ports/device/sdk_receiver.h"
@@ -18,7 +19,6 @@
 #include "store/people/invitation.h"
 #include "store/people/text_limits.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 namespace {

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "messaging/protection/chat_protection.h"
+#include "messaging/users/user_manager.h"
 #include "ports/relay/yul_im_sender.h"
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
@@ -11,7 +12,6 @@
 #include "runtime/text/hex.h"
 #include "security/prefix.h"
 #include "store/profile/profile.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

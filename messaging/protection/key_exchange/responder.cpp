@@ -4,6 +4,7 @@
 #include "messaging/protection/key_exchange/exchange_keys.h"
 #include "messaging/protection/key_exchanges.h"
 #include "messaging/protection/pending_messages.h"
+#include "messaging/users/user_manager.h"
 #include "ports/relay/yul_im_sender.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
@@ -13,7 +14,6 @@
 #include "store/messages/texts/text_message.h"
 #include "store/profile/profile.h"
 #include "store/query.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

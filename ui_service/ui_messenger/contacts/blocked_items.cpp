@@ -5,6 +5,7 @@
 #include "messaging/conversations/removal/message_removal.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/invitations/invitation_manager.h"
+#include "messaging/users/user_manager.h"
 #include "ports/ui/transaction.h"
 #include "protocol/packet.h"
 #include "store/apps/app.h"
@@ -12,7 +13,6 @@
 #include "store/people/contact.h"
 #include "store/people/invitation.h"
 #include "ui_service/ui_messenger/elements.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

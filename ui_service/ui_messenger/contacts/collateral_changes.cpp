@@ -4,13 +4,13 @@
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/invitations/invitation_manager.h"
 #include "messaging/protection/key_exchanges.h"
+#include "messaging/users/user_manager.h"
 #include "ports/device/sdk_receiver.h"
 #include "protocol/packet.h"
 #include "transfer/transfer_records.h"
 #include "ui_service/ui_messenger/contacts/contact_requests.h"
 #include "ui_service/ui_messenger/contacts/recent_updates.h"
 #include "ui_service/ui_messenger/elements.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 namespace {

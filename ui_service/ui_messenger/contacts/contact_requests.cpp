@@ -4,6 +4,7 @@
 
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
+#include "messaging/users/user_manager.h"
 #include "ports/ui/transaction.h"
 #include "protocol/packet.h"
 #include "store/people/category.h"
@@ -11,7 +12,6 @@
 #include "store/people/emittable_user.h"
 #include "transfer/avatars/avatar_manager.h"
 #include "ui_service/ui_messenger/elements.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 

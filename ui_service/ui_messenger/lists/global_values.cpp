@@ -7,6 +7,7 @@
 #include "messaging/conversations/publisher.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
 #include "messaging/updaters/media_updater.h"
+#include "messaging/users/user_manager.h"
 #include "services/backup/backup_manager.h"
 #include "services/goods/virtual_goods_manager.h"
 #include "store/master_db.h"
@@ -21,7 +22,6 @@
 #include "ui_service/ui_messenger/account/profile_requests.h"
 #include "ui_service/ui_messenger/elements.h"
 #include "ui_service/ui_messenger/restrictions.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 namespace {

@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "messaging/conversations/texts/typing.h"
+#include "messaging/users/user_manager.h"
 #include "ports/ui/element_keys.h"
 #include "runtime/text/printed.h"
 #include "services/partner_apps/partner_app_manager.h"
@@ -31,7 +32,6 @@
 #include "store/stats.h"
 #include "ui_service/ui_messenger/elements.h"
 #include "ui_service/ui_messenger/lists/global_values.h"
-#include "ui_service/users/user_manager.h"
 
 namespace kmx::core {
 namespace {

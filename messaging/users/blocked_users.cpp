@@ -1,5 +1,6 @@
 #include <set>
 
+#include "messaging/users/user_manager.h"
 #include "ports/ui/list_message.h"
 #include "ports/ui/list_types.h"
 #include "runtime/json/reader.h"
@@ -9,7 +10,6 @@
 #include "store/people/collateral_changes.h"
 #include "store/profile/server_requests_state.h"
 #include "store/query.h"
-#include "ui_service/users/user_manager.h"
 
 // Blocks go to the profile service one at a time. Only when none waits are its lists fetched, which
 // then hold over what is stored here.

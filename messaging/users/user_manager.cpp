@@ -1,4 +1,4 @@
-#include "ui_service/users/user_manager.h"
+#include "messaging/users/user_manager.h"
 
 #include <array>
 #include <ostream>
