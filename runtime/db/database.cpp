@@ -112,10 +112,11 @@ Database::~Database() {
   if (!deleteOnDestruction_ || file_ == ":memory:") return;
   YUL_LOG(5) << *this << ": Closing and deleting database files on destruction";
   prv_closeConnection();
-  std::vector<std::filesystem::path> paths{file_, file_.native() + "-journal",
-                                           damageMark(file_.native())};
-  if (encrypted_) paths.push_back(unkeyed(file_));
-  for (const auto& path : paths) {
+  if (encrypted_) {
+    removeFiles(unkeyed(file_));
+    removeFiles(requestedFile_);  // or its data would move into the next file
+  }
+  for (const auto& path : filesOf(file_)) {
     YUL_LOG(5) << *this << ":   Unlinking " << path;
     std::error_code error;
     std::filesystem::remove_all(path, error);

@@ -200,6 +200,9 @@ TEST(Database, GoesWithItsFilesWhenMarked) {
     for (const bool deletes : {true, false}) {
       {
         Database database(sqlite(), folder / "data.db", Settings{.key = key});
+        for (const char* left : {"-new", "-new-journal"})
+          std::ofstream(database.file().native() + left);
+        if (*key) std::ofstream(folder / "data.db");  // there was no room for its encrypted copy
         EXPECT_THROW(database.lastInsertRowid(), db_error);
         run(database, "create table Words (Word text)");
         run(database, "insert into Words values ('hello')");

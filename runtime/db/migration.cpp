@@ -186,7 +186,10 @@ void Database::prv_patchOpened(Scripts scripts, const Settings& settings) {
     throw db_error("Database is newer than targeted patch");
   }
   prv_checkHash(scripts, version);
-  if (version == target) return;
+  if (version == target) {
+    Replacement{file_};  // removes one that was cut short; who still builds one has locked the file
+    return;
+  }
 
   patchingInMemory_ = prv_mayPatchInMemory(settings);
   if (patchingInMemory_ && settings.failInMemoryPatching) {

@@ -129,7 +129,12 @@ TEST_P(MigrationTest, LeavesABusyFileAlone) {
     EXPECT_THAT(errorOfOpening(file, scripts, GetParam()), HasSubstr("error=5"));
     Statement insert(other, "insert into Steps values ('meanwhile')");
     Executor(insert).run();
-    EXPECT_THAT(errorOfOpening(file, scripts, GetParam()), HasSubstr("error=5"));
+    const fs::path copy = file.native() + "-new";  // which the other may be building
+    std::ofstream{copy};
+    for (const Scripts version : {Scripts(scripts), Scripts(scripts).first(2)}) {
+      EXPECT_THAT(errorOfOpening(file, version, GetParam()), HasSubstr("error=5"));
+      EXPECT_TRUE(fs::exists(copy));
+    }
   }
   Database database(sqlite(), file, scripts, GetParam());
   EXPECT_EQ(steps(database).at(1), "meanwhile");

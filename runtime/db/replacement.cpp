@@ -22,12 +22,13 @@ std::filesystem::path replacement(const std::filesystem::path& file) {
 
 }  // namespace
 
+std::vector<std::filesystem::path> filesOf(const std::filesystem::path& file) {
+  const auto unfinished = replacement(file);
+  return {damageMark(file), journal(unfinished), unfinished, journal(file), file};
+}
+
 void removeFiles(const std::filesystem::path& file) {
-  unlink(damageMark(file).c_str());
-  for (const auto& path : {replacement(file), file}) {
-    unlink(journal(path).c_str());
-    unlink(path.c_str());
-  }
+  for (const auto& path : filesOf(file)) unlink(path.c_str());
 }
 
 Replacement::Replacement(const std::filesystem::path& file)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <vector>
 
 namespace yul::db {
 
@@ -23,8 +24,9 @@ class Replacement {
   const std::filesystem::path path_;
 };
 
-// Removes a database with its journal and an unfinished replacement, as far as they exist: the file
+// All that there may be of a database, its journal and an unfinished replacement too: the file
 // itself last, so that as long as anything is left it is seen to be.
+std::vector<std::filesystem::path> filesOf(const std::filesystem::path& file);
 void removeFiles(const std::filesystem::path& file);
 
 }  // namespace yul::db

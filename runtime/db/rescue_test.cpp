@@ -180,6 +180,17 @@ TEST_P(Rescue, ComesOnceThereIsRoom) {
   EXPECT_FALSE(fs::exists(damageMark(file)));
 }
 
+TEST_P(Rescue, LeavesNoHalfCopyToTheNextStart) {
+  const Scripts current = Scripts(scripts).first(2);
+  const fs::path copy = file.native() + "-new";
+  damage({pageCount - 1});
+  std::ofstream{damageMark(file)};
+  testing_support::withDiskFault(testing_support::DiskFault::Kill, 20, [&] { open(current); });
+  ASSERT_GT(fs::file_size(copy), 0u);
+  open(current);
+  EXPECT_FALSE(fs::exists(copy));
+}
+
 INSTANTIATE_TEST_SUITE_P(, Rescue, testing::Values("", "key"));
 
 }  // namespace
