@@ -144,12 +144,22 @@ class Bench {
   int answers_ = 0;
 };
 
-}  // namespace
-
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t size) {
-  yul::log::setThreshold(0);
+Bench& bench() {
   testing_support::sqlite();  // outlives the bench
   static Bench bench;
-  bench.feed(std::string(bytes, bytes + size));
+  return bench;
+}
+
+}  // namespace
+
+// The start doesn't count towards the first input's time.
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+  yul::log::setThreshold(0);
+  bench();
+  return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t size) {
+  bench().feed(std::string(bytes, bytes + size));
   return 0;
 }

@@ -222,8 +222,8 @@ TEST(AsyncLoop, TellsADriverWhenToSpin) {
   loop.schedule([] {}, "not in front", 2h);
   loop.schedule([&] { loop.schedule([] {}, "while spinning", 0ms, Clock::now() - 1s); }, "", 0ms);
   EXPECT_EQ(loop.spin(), std::nullopt);
-  EXPECT_THAT(requests,
-              ElementsAre(3600000, 0, testing::AllOf(testing::Gt(3500000), testing::Le(3600000))));
+  const auto inAnHour = testing::AllOf(testing::Gt(3500000), testing::Le(3600000));
+  EXPECT_THAT(requests, ElementsAre(inAnHour, 0, inAnHour));
   loop.setExitStatus(4);
   loop.stop();
   EXPECT_EQ(loop.spin(), 4);

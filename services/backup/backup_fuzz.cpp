@@ -26,10 +26,21 @@ struct Device : testing_support::LocalUser {
                         DirectoryWhitelist({db.folder()})};
 };
 
+Device& theDevice() {
+  static Device device;
+  return device;
+}
+
 }  // namespace
 
+// The start doesn't count towards the first input's time.
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+  theDevice();
+  return 0;
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-  static Device device;
+  auto& device = theDevice();
   const std::string_view input(reinterpret_cast<const char*>(data), size);
   if (input.starts_with("KMX!")) {
     yul::string::writeFile(device.file, input, 0600);
