@@ -490,6 +490,7 @@ TEST_F(Invitations, ALinkInAMailAdmitsNobodyWhoIsBlocked) {
   startAsStrangers({ann, bob});
   const auto link = handOut(ann, "Email");
   ann.say(R"({"addUserBlockedItem":{"pin":"$","regId":1002,"types":["All"]}})", bob.pin);
+  ann.seesIn("userBlockedItem", "{}");
   open(bob, link, "Email", true);
   asked(ann);
   open(bob, link, "Email", true);
