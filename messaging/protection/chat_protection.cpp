@@ -70,7 +70,7 @@ void ChatProtection::prv_alignContactChat(User& user, const std::optional<std::s
   if (chats.empty()) {
     if (!isNewKey) return;
     const Conversation chat(core_.db, user);  // is born protected
-    core_.conversations.publisher->publishConversation(ListMessage::listAdd, chat);
+    core_.conversations.publisher->publishChanges(chat);
     isNews = true;
   }
   if (isNews && isNewKey) core_.conversations.publisher->setHasNewMessage();

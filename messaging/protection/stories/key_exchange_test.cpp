@@ -36,6 +36,7 @@ TEST_F(KeyExchange, AnAutomaticOneAsksNobody) {
   exchangeEnds(ann, offerKeys(ann, bob, ""), "Success");
   bob.seesIn(exchanges, R"({"state":"Success"})");
   bob.sees(R"({"listAdd":{"type":"conversation","elements":[{"isProtected":true}]}})");
+  bob.seesIn("participant", R"({"userUri":"$"})", userOf(bob, ann));
   bob.seesGlobal("hasNewMessage", "true");
   write(ann, chat, "hello");
   gets(bob, "hello");
