@@ -8,6 +8,8 @@
 #include "messaging/users/user_manager.h"
 #include "ports/analytics/emitter.h"
 #include "ports/ui/global.h"
+#include "ports/ui/list_message.h"
+#include "ports/ui/list_types.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
 #include "security/crypto_error.h"
@@ -173,7 +175,14 @@ void ProtectionPolicy::prv_onCapabilitiesChanged(std::uint32_t before) {
 
   std::vector<data::User> users;
   data::User::loadAll(core_.db, users);
-  for (auto& user : users) prv_reconsider(user);
+  std::vector<data::EmittableUser> changed;
+  for (auto& user : users) {
+    prv_reconsider(user);
+    const bool isSupported = data::User::isProtectionSupported(user, after);
+    if (isSupported == data::User::isProtectionSupported(user, before)) continue;
+    changed.emplace_back(user.uri()).isProtectionSupported = isSupported;
+  }
+  sendList(core_.ui, kmxds::ListMessage::listChange, kmxds::list::user, changed);
   if (after & ~before & allowedBit) recordEnterprisePerimeter();
 }
 

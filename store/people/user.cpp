@@ -487,7 +487,11 @@ constexpr bool has(std::uint32_t flags, std::uint32_t all) { return (flags & all
 }  // namespace
 
 bool User::isProtectionSupported(const User& user, const Profile& profile) {
-  const auto local = profile->clientCapabilities, remote = user.capabilities;
+  return isProtectionSupported(user, profile->clientCapabilities);
+}
+
+bool User::isProtectionSupported(const User& user, std::uint32_t local) {
+  const auto remote = user.capabilities;
   return (has(local, allowed | preferred) && has(remote, supported)) ||
          (has(local, supported) && has(remote, allowed | preferred)) ||
          (has(local, allowed) && has(remote, allowed));

@@ -110,6 +110,7 @@ class User {
 
   // Whether chats between the two can be protected, and without a passphrase of the user's.
   static bool isProtectionSupported(const User& user, const Profile& profile);
+  static bool isProtectionSupported(const User& user, std::uint32_t ownCapabilities);
   static bool isAutoPassphraseSupported(const User& user, const Profile& profile);
 
   // Names of this user's keys in the key store.

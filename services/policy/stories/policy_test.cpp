@@ -35,7 +35,7 @@ TEST_F(Policy, SwitchesProtectionOnAndOff) {
   gets(bob, "Bob can't yet");
 
   set(bob, protectedChats, true);
-  ann.seesIn("user", R"({"isProtectionSupported":true})");
+  for (Phone* phone : {&ann, &bob}) phone->seesIn("user", R"({"isProtectionSupported":true})");
   exchangeKeys(ann, bob);
   write(ann, chat, "a swordfish");
   gets(bob, "a swordfish");
