@@ -125,6 +125,7 @@ TEST_P(GroupLife, MembersSeeEachOthersProfiles) {
 
   const auto key = fill(R"({"uri":"$"})", memberOf(ann, team, bob));
   bob.say(R"({"requestChangeAvatar":{"file":"","type":"image/jpeg"}})");
+  bob.groups.seesIn("groupContact", R"({"pin":"$","avatar":""})", bob.pin);
   eventually("Bob's avatar to go", [&] {
     const Json contact = ann.groups.element("groupContact", key);
     return !contact.has("avatar") || contact["avatar"] == "";

@@ -116,8 +116,10 @@ bool SelfContact::updateMyProfile(ProfileChange::type change) {
   } else if (std::string bytes; utils::file::readFromFile(owner_.avatarFile(1), bytes)) {
     prv_tellAllGroups(tables::memberInfo, Record::ofBytes(keys::avatar(profile.pin), bytes));
   }
-  const auto self = getSelfContact();
+  auto self = getSelfContact();
   if (!self) YUL_LOG(2) << logName << ": could not find self contact";
+  // A change without that member would leave the old picture on the screen.
+  if (self && !self->avatar && change == ProfileChange::Avatar) self->avatar.emplace();
   if (self) core_.ui.sendList(ListKind::listChange, *self);
   return self.has_value();
 }
