@@ -135,7 +135,7 @@ std::optional<Conversation> ConversationManager::getOrCreateConversation(const P
     YUL_LOG(6) << logName << operation << "tableName=" << table;
     return {};
   }
-  if (auto known = getConversation(groupId, name)) return known;
+  if (core_.db.hasConversation(groupId, name)) return getConversation(groupId, name);
   const auto group = core_.db.readGroup(groupId);
   if (!group) return {};
   // Several members may have begun the last one at the same time.
