@@ -361,6 +361,25 @@ INSTANTIATE_TEST_SUITE_P(
              std::string(std::get<1>(info.param) ? "Killed" : "Lost");
     });
 
+TEST_F(Registering, WhatIsSentMeanwhileDoesntPutOffTheRepetitionOfALostRequest) {
+  server.enrol({"2f000006", ann.registrationId, ann.ecoId, "Ann"}, {bob});
+  ann.sleep(0s);
+  messaging()->unanswered = {Message::UserProfileRequest};
+  server.intercept({Fate::Hold}, server::carrying(Message::ContactListUpdateRequest));
+  start({ann});
+  ann.logIn();
+  ann.say(R"({"setupSkip":{}})");
+  awaitSent(Message::ContactListUpdateRequest);
+  ann.settle();
+  ann.sleep(4min);
+  server.behave();
+  awaitSent(Message::DeviceSwitch);
+  ann.settle();
+  ann.sleep(1min);
+  ann.settle();
+  isSetUp(ann);
+}
+
 TEST_F(Registering, ANegotiationThatIsCutOffBeginsAgain) {
   ann.sleep(0s);
   const auto isDevy = [](const server::Packet& packet) {

@@ -38,6 +38,10 @@ SetupFailure KeyNegotiation::sendKeyNegoNego() {
   return {};
 }
 
+std::optional<KeyNegotiation::Clock::time_point> KeyNegotiation::since() const {
+  return negotiation_ ? std::optional(negotiation_->start) : std::nullopt;
+}
+
 bool KeyNegotiation::clear(bool force, Clock::time_point now) {
   if (!negotiation_) return false;
   const auto waited = now - negotiation_->start;

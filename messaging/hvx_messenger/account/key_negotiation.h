@@ -23,7 +23,8 @@ class KeyNegotiation : public yul::Concern<HvxMessenger> {
 
   using Concern::Concern;
 
-  SetupFailure sendKeyNegoNego();  // unless one is under way
+  SetupFailure sendKeyNegoNego();                  // unless one is under way
+  std::optional<Clock::time_point> since() const;  // when one is
   // Forgets one without an answer: when it has waited too long, or with force at once. Answers
   // whether there was one.
   bool clear(bool force, Clock::time_point now);

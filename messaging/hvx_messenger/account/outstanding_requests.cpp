@@ -98,20 +98,26 @@ void OutstandingRequests::startWaiting(MessageType type) {
 }
 
 void OutstandingRequests::startTimer() {
-  if (timer_) std::exchange(timer_, nullptr)->cancel();
-  if (core_.profile.setupState() == data::SyncState::Success) return;
+  if (timer_ || core_.profile.setupState() == data::SyncState::Success) return;
+  auto oldest = owner_.keyNegotiation->since();
+  for (const auto& [type, request] : outstanding_) {
+    if (request.sentTime && (!oldest || *request.sentTime < *oldest)) oldest = request.sentTime;
+  }
+  if (!oldest) return;
   timer_ = core_.loop.schedule(
       [this] {
+        timer_ = nullptr;
         yul::guarded(owner_, [this] {
           // Without one, the set-up waits for the user.
           if (clearOutstandingRequests(false)) owner_.setup->doServerRequests();
         });
+        startTimer();  // for those that haven't waited long enough
       },
-      "Server requests", owner_.options.retryDelay);
+      "Server requests", owner_.options.retryDelay, *oldest);
 }
 
 bool OutstandingRequests::clearOutstandingRequests(bool force, Clock::time_point now) {
-  bool isAny = false;
+  bool isAny = owner_.keyNegotiation->clear(force, now);
   for (const auto& [type, request] : std::map(outstanding_)) {
     if (!request.sentTime) continue;
     const auto waited = now - *request.sentTime;
@@ -129,7 +135,7 @@ bool OutstandingRequests::clearOutstandingRequests(bool force, Clock::time_point
     ContactListRequest::clearRequestId(core_.db, *row->requestId);
     isAny = true;
   }
-  return owner_.keyNegotiation->clear(force, now) || isAny;
+  return isAny;
 }
 
 }  // namespace kmx::core
