@@ -230,8 +230,8 @@ void InvitationManager::prv_processAccept(Invitation& invitation, const Pin& fro
   prv_confirmAcceptance(invitation, *contact);
 }
 
-// Without this the invitee has no contact. When it fails, the invitation goes again, and the same
-// acceptance comes back.
+// Without this the invitee has no contact. When the process ends before the relay has it, the
+// invitation goes again, and the same acceptance comes back.
 void InvitationManager::prv_confirmAcceptance(Invitation& invitation, const Contact& contact) {
   const auto& profile = core_.profile;
   const auto to = contact.user.address();
@@ -242,7 +242,7 @@ void InvitationManager::prv_confirmAcceptance(Invitation& invitation, const Cont
                              profile->displayName,
                              yul::yul_im::ClientVersion::type(profile.clientVersion()), nullptr),
       to);
-  if (sent) unreported_.add(sent.id, invitation.id);
+  if (sent) prv_awaitReport(sent.id, {invitation.id, contact.user.pin});
   prv_introduceTo(contact);
   if (contact.user.clientVersion) return;
   core_.sender.send(

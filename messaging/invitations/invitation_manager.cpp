@@ -12,6 +12,7 @@
 #include "protocol/packet.h"
 #include "runtime/guarded.h"
 #include "runtime/io/async_loop.h"
+#include "store/people/contact.h"
 #include "store/profile/event_flags.h"
 #include "store/profile/profile.h"
 
@@ -51,15 +52,23 @@ void InvitationManager::prv_sendOverRelay(const data::Pin& to, const Invitation&
   const auto greeting = type == Data::Type::New ? invitation.greeting : "";
   const auto [result, messageId] = core_.cmime.sendInvite({to, greeting, std::move(payload)});
   const bool isOnItsWay = result <= yul::hvx::RateLimiter::SendResult::Queued;
-  if (isOnItsWay && type != Data::Type::Delete) unreported_.add(messageId, invitation.id);
+  if (isOnItsWay && type != Data::Type::Delete) prv_awaitReport(messageId, {invitation.id});
+}
+
+void InvitationManager::prv_awaitReport(std::uint32_t messageId, Sent sent) {
+  refused_.erase(sent.invitationId);
+  unreported_.add(messageId, std::move(sent));
 }
 
 void InvitationManager::onDeliveryInfo(const yul::hvx::DeliveryInfo& info) {
   using Info = yul::hvx::DeliveryInfo;
-  const auto id = unreported_.take(info.id);
-  if (!id || (info.status == Info::Status::Error && isTemporary(info.error))) return;
-  // It may have been deleted meanwhile.
-  data::succeeds([&] { Invitation(core_.db, *id).markSent(core_.db); });
+  const auto sent = unreported_.take(info.id);
+  if (!sent) return;
+  if (info.status == Info::Status::Error && isTemporary(info.error)) {
+    refused_.insert_or_assign(sent->invitationId, *sent);
+  } else {  // it may have been deleted meanwhile
+    data::succeeds([&] { Invitation(core_.db, sent->invitationId).markSent(core_.db); });
+  }
 }
 
 bool InvitationManager::prv_sendEmail(const Invitation& invitation, const std::string& body,
@@ -116,14 +125,31 @@ void InvitationManager::resendPendingInvitations() {
     return;
   }
   YUL_LOG(5) << *this << ": Resending " << invitations.size() << " pending Invitations";
-  for (auto& invitation : invitations) {
-    if (invitation.direction == Invitation::Direction::Outbound) {
-      prv_sendOverRelay(*invitation.pin, invitation, prv_newPayload(invitation));
-    } else if (invitation.encryptionKey.empty()) {  // the core ended while it was being accepted
-      acceptInvitation(invitation);
-    } else {
-      prv_sendAccept(invitation);
-    }
+  for (auto& invitation : invitations) prv_resend(invitation);
+}
+
+void InvitationManager::repeatInvitations() {
+  for (const auto& refused : std::exchange(refused_, {})) {
+    data::succeeds([&, sent = refused.second] {
+      Invitation invitation(core_.db, sent.invitationId);
+      if (invitation.status != Status::Accepted || invitation.isSent) return;
+      if (sent.newContact) {
+        // Another acceptance would change the contact list, whose answer leads here again.
+        prv_confirmAcceptance(invitation, data::Contact::byPin(core_.db, *sent.newContact));
+      } else if (invitation.pin) {
+        prv_resend(invitation);
+      }
+    });
+  }
+}
+
+void InvitationManager::prv_resend(Invitation& invitation) {
+  if (invitation.direction == Invitation::Direction::Outbound) {
+    prv_sendOverRelay(*invitation.pin, invitation, prv_newPayload(invitation));
+  } else if (invitation.encryptionKey.empty()) {  // the core ended while it was being accepted
+    acceptInvitation(invitation);
+  } else {
+    prv_sendAccept(invitation);
   }
 }
 

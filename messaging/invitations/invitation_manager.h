@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -126,7 +127,8 @@ class InvitationManager {
   CachedInvitation createCachedInvitation(data::Invitation::Method::type method,
                                           const std::optional<Security>& security);
   void resendPendingInvitations();  // those of the last run that the relay never took
-  void onDeliveryInfo(const yul::hvx::DeliveryInfo& info);  // on a CMIME message
+  void repeatInvitations();         // and answers to them, that it couldn't take for the moment
+  void onDeliveryInfo(const yul::hvx::DeliveryInfo& info);
 
   void rejectInvitation(const data::Invitation& invitation);
   void withdrawInvitation(const data::Invitation& invitation);  // only an accepted one of ours
@@ -160,10 +162,16 @@ class InvitationManager {
   using ClientCookie = std::optional<std::string>;  // of the request that an invitation came by
   struct Peer;
   struct TokenMatch;
+  struct Sent {
+    std::int64_t invitationId;
+    std::optional<data::Pin> newContact = {};  // whose acceptance it confirms
+  };
 
   // invitation_manager.cpp: messages, records, the user interface.
+  void prv_resend(Invitation& invitation);
   Data prv_payload(Data::Type::type type, const Invitation& invitation) const;
   void prv_sendOverRelay(const data::Pin& to, const Invitation& invitation, Data payload);
+  void prv_awaitReport(std::uint32_t messageId, Sent sent);
   bool prv_sendEmail(const Invitation& invitation, const std::string& body, Data payload);
   void prv_reply(const Invitation& invitation, Data payload);
   void prv_sendResponse(const Invitation& invitation, Data::Type::type type);
@@ -217,7 +225,8 @@ class InvitationManager {
   const Neighbours core_;
   const Options options_;
   std::string barcodeHash_;
-  yul::hvx::Unreported<std::int64_t> unreported_;  // invitations
+  yul::hvx::Unreported<Sent> unreported_;
+  std::map<std::int64_t, Sent> refused_;  // for the moment, by invitation
 };
 
 std::ostream& operator<<(std::ostream& out, const InvitationManager&);

@@ -13,6 +13,7 @@
 #include "messaging/hvx_messenger/contacts/contact_keys.h"
 #include "messaging/hvx_messenger/contacts/contact_list.h"
 #include "messaging/hvx_messenger/presence/profile_broadcast.h"
+#include "messaging/invitations/invitation_manager.h"
 #include "messaging/users/user_manager.h"
 #include "ports/device/notifier.h"
 #include "ports/device/sdk_receiver.h"
@@ -152,6 +153,7 @@ void AccountSetup::prv_upkeep() {
   guarded(owner_, [&] { owner_.contactKeys->repeatDeleteContactBlobs(); });
   guarded(owner_, [&] { owner_.profileBroadcast->repeatChanges(); });
   guarded(owner_, [&] { core_.conversations.removal->repeatShreds(); });
+  guarded(owner_, [&] { core_.invitations.repeatInvitations(); });
   guarded(owner_, [&] { core_.bus.doRequests(); });
   guarded(owner_, [&] { core_.goods.startTransfers(); });
   guarded(owner_, [&] { core_.goods.startContentUpdateCheck(); });

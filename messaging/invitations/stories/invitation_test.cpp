@@ -16,6 +16,11 @@ using testing::Not;
 constexpr auto pending = "pendingContact";
 constexpr auto question = R"(,"securityQuestion":"Where?","securityAnswer":"Orléans")";
 
+const auto isInvitation = [](const server::Packet& packet) {  // or an answer to one
+  return packet.contentType == "CMIME";
+};
+const auto isConfirmation = server::carrying(yul::yul_im::Message::InviteAcceptedDataBlob);
+
 struct Invitations : Story {
   // Answers the inviter's id of it.
   std::string invite(Phone& from, const server::Account& to, const std::string& greeting = "hi",
@@ -152,13 +157,9 @@ TEST_F(Invitations, ThatTheRelayNeverTookGoAtTheNextStart) {
   becomeContacts(ann, bob);
 }
 
-TEST_F(Invitations, WhoseMessagesTimeOutGoOnAtTheNextStartAndOnlyThen) {
+TEST_F(Invitations, WhoseMessagesTimeOutGoOnWithTheNextPassOrStartAndOnlyThen) {
   for (Phone* phone : {&ann, &bob}) phone->options.settings.core["logThreshold"] = "6";
   startAsStrangers({ann, bob});
-  const auto isInvitation = [](const server::Packet& packet) {
-    return packet.contentType == "CMIME";
-  };
-  const auto isConfirmation = server::carrying(yul::yul_im::Message::InviteAcceptedDataBlob);
   const auto inVain = [&](Phone& phone, const auto& isLate, const auto& act, int nth = 1) {
     server.intercept({server::Fate::Refuse, 6}, isLate);
     act();
@@ -166,11 +167,11 @@ TEST_F(Invitations, WhoseMessagesTimeOutGoOnAtTheNextStartAndOnlyThen) {
     server.behave();
   };
   inVain(ann, isInvitation, [&] { invite(ann, bob); });
-  ann.restart();
+  ann.pass();
   const auto id = asked(bob);
   inVain(bob, isInvitation, [&] { accept(bob, id); });
   inVain(
-      ann, isConfirmation, [&] { bob.restart(); }, 2);
+      ann, isConfirmation, [&] { bob.pass(); }, 2);
   ann.restart();
   becomeContacts(ann, bob);
 
@@ -179,8 +180,21 @@ TEST_F(Invitations, WhoseMessagesTimeOutGoOnAtTheNextStartAndOnlyThen) {
                [&] { return phone->sql("select 1 from Invitations where MsgState = 0").empty(); });
   }
   server.forget();
-  for (Phone* phone : {&ann, &bob}) phone->restart(), phone->settle();
+  for (Phone* phone : {&ann, &bob}) phone->pass(), phone->restart(), phone->settle();
   EXPECT_TRUE(std::ranges::none_of(server.packets(), isInvitation));
+}
+
+TEST_F(Invitations, WhoseConfirmationsTimeOutNeedNoSecondAcceptance) {
+  startAsStrangers({ann, bob});
+  server.intercept({server::Fate::Refuse, 6}, isConfirmation);
+  invite(ann, bob);
+  accept(bob, asked(bob));
+  eventually("a repetition", [&] {
+    return ann.pass(), std::ranges::count_if(server.packets(), isConfirmation) > 1;
+  });
+  server.behave();
+  eventually("the contact", [&] { return ann.pass(), !bob.list("contact").empty(); });
+  EXPECT_EQ(std::ranges::count_if(server.packets(), isInvitation), 2);
 }
 
 TEST_F(Invitations, AnAcceptanceCanBeTakenBackBeforeTheInviterHearsOfIt) {
@@ -357,8 +371,7 @@ TEST_F(Invitations, AContactIsAcceptedUnaskedButNotWhoClaimsHisNumber) {
 
 TEST_F(Invitations, OfAContactMayBeTidiedAwayBeforeHeConfirms) {
   startAsContacts({ann, bob});
-  server.intercept({server::Fate::Hold},
-                   server::carrying(yul::yul_im::Message::InviteAcceptedDataBlob));
+  server.intercept({server::Fate::Hold}, isConfirmation);
   invite(bob, ann);
   const std::string id = ann.seesIn(pending, R"({"incoming":true,"status":"Accepted"})")["id"];
   bob.awaitLog("Updating existing contact");
@@ -389,9 +402,6 @@ TEST_F(Invitations, WhoClaimsAContactsNumberBecomesAContactOfHisOwn) {
   ann.setUp(), cat.setUp();
   bob.setUp({ann});
   start({bob, cat});
-  const auto isInvitation = [](const server::Packet& packet) {
-    return packet.contentType == "CMIME";
-  };
   server.intercept({server::Fate::Lose}, isInvitation);
   invite(cat, bob);
   std::string text, binary;
