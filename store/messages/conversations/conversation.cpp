@@ -250,8 +250,10 @@ std::int64_t Conversation::countUnseen(MasterDb& db, const User& invitor) {
   return Query(db,
                "select count(*) from Participants P join Conversations C"
                " on C.InvitorId = P.ParticipantId and C.Flags & 4 where P.UserId = @userId"
-               " and (select max(T.State) from TextMessages T"
-               " where T.ConversationId = C.ConversationId and T.Flags & 1) < 5")
+               " and exists (select 1 from TextMessages T where T.ConversationId ="
+               " C.ConversationId and T.Ordinal >= 0 and T.Flags & 1 and T.State != 5)"
+               " and not exists (select 1 from TextMessages T where T.ConversationId ="
+               " C.ConversationId and T.Ordinal >= 0 and T.Flags & 1 and T.State = 5)")
       .bind("@userId", invitor.id)
       .value<std::int64_t>();
 }

@@ -631,6 +631,7 @@ class Growth : public Messages {
 };
 
 TEST_F(Growth, DependsOnWhatIsShown) {
+  db.run("update Conversations set InvitorId = " + std::to_string(member(1).id));
   const auto scans = db.scans();  // what made the chat needn't count
   std::vector<TextMessage::StateUpdate> updates;
   std::vector<TextMessage> messages;
@@ -650,6 +651,7 @@ TEST_F(Growth, DependsOnWhatIsShown) {
          }
        }},
       {"receive", [&] { add(1), add(2); }},
+      {"be invited again", [&] { EXPECT_EQ(Conversation::countUnseen(db, User(db, 1)), 0); }},
       {"read",
        [&] {
          EXPECT_EQ(TextMessage::markInboundRead(db, chat->uri, chat->messageOrdinal).size(), 2u);
@@ -748,6 +750,22 @@ TEST_F(Growth, TheOrderOfIndexesMisleadsNoReader) {
       "analyze sqlite_master");
   add(1);
   EXPECT_LT(steps([&] { TextMessage::markInboundRead(db, chat->uri, chat->messageOrdinal); }), 999);
+}
+
+// As a new phone has them: none.
+TEST_F(Growth, TheLackOfStatisticsMisleadsNoLookUpOfAPhoto) {
+  fill(9900);
+  db.run("delete from sqlite_stat1; analyze sqlite_master");
+  const auto file = FileTransfer::create(
+      db, 1, a, false, "", "",
+      {.state = FileTransfer::State::Progressing, .totalSize = 5, .bytesTransferred = 5});
+  const auto picture = PictureTransfer::add(db, file.id, {});
+  const TextMessage message(db, *chat, member(0), Type::PictureTransfer,
+                            {.content = "", .foreignId = picture.id});
+  const auto isOnItsWay = [&] { return FileTransfer::isOnItsWay(db, file.id); };
+  EXPECT_FALSE(isOnItsWay());
+  RecipientState::updateForPin(db, a, message.id, State::Sent);
+  EXPECT_LT(steps([&] { EXPECT_TRUE(isOnItsWay()); }), 999);
 }
 
 TEST_F(Growth, APacketCostsEachOfManyRecipientsTheSame) {

@@ -36,15 +36,15 @@ constexpr Sql isNoPicture =
     " and not exists (select 1 from PictureTransfers P"
     " where P.LargeFileTransferId = F.FileTransferId)";
 
-// The state of the message follows its last packet to each recipient.
+// The state of the message follows its last packet to each recipient. Without the order that
+// "cross" gives it, SQLite may read all that was ever sent to one.
 constexpr Sql isOnItsWaySql =
-    " FileTransferId in (select F.FileTransferId from FileTransfers F"
-    " join PictureTransfers P on P.SmallFileTransferId = F.FileTransferId"
-    " join TextMessages T on T.PictureTransferId = coalesce(P.GroupId, P.PictureTransferId)"
-    " join RecipientStates RS on RS.TextMessageId = T.TextMessageId"
-    " and RS.ParticipantId = F.ParticipantId"
-    " where F.State = 1 and not F.Incoming and F.BytesTransferred = F.TotalSize"
-    " and RS.State in (3, 4, 5))";
+    " State = 1 and not Incoming and BytesTransferred = TotalSize"
+    " and exists (select 1 from PictureTransfers P cross join TextMessages T"
+    " on T.PictureTransferId = coalesce(P.GroupId, P.PictureTransferId)"
+    " cross join RecipientStates RS on RS.TextMessageId = T.TextMessageId"
+    " and RS.ParticipantId = FileTransfers.ParticipantId and RS.State in (3, 4, 5)"
+    " where P.SmallFileTransferId = FileTransfers.FileTransferId)";
 static_assert(FileTransfer::State::Progressing == 1);
 static_assert(TextMessage::State::Sent == 3 && TextMessage::State::Read == 5);
 
