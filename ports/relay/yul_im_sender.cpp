@@ -142,7 +142,7 @@ YulImSender::Outcome YulImSender::send(const MessageTle& message, const Addresse
                .detail = options.detail},
       .mode = options.reliable ? reportsOn(message.type(), options.detail) : DeliveryInfoMode::None,
       .queueAs = options.queueAs.value_or(classOf(message))};
-  return {prv_pass(out, message.type(), options.onDequeue, options.reliable, options.isOfUser), id};
+  return {prv_pass(out, message.type(), options.onDequeue, options.reliable, options.cause), id};
 }
 
 YulImSender::Outcome YulImSender::prv_sendProtected(const MessageTle& message, const Addresses& to,
@@ -190,10 +190,11 @@ YulImSender::Outcome YulImSender::prv_sendProtected(const MessageTle& message, c
   }
 }
 
-YulImSender::Outcome YulImSender::sendToServer(const MessageTle& message, bool force,
+YulImSender::Outcome YulImSender::sendToServer(const MessageTle& message, bool whileUnregistered,
                                                yul::hvx::RateLimiter::DequeueFunction onDequeue,
                                                bool mayQueue) const {
-  return prv_sendToService(message, serverOf(core_.profile), force, std::move(onDequeue), mayQueue);
+  return prv_sendToService(message, serverOf(core_.profile), whileUnregistered,
+                           std::move(onDequeue), mayQueue);
 }
 
 YulImSender::Outcome YulImSender::sendToRelayService(const MessageTle& message) const {
@@ -201,7 +202,7 @@ YulImSender::Outcome YulImSender::sendToRelayService(const MessageTle& message) 
 }
 
 YulImSender::Outcome YulImSender::prv_sendToService(
-    const MessageTle& message, const yul::hvx::Endpoint& to, bool force,
+    const MessageTle& message, const yul::hvx::Endpoint& to, bool whileUnregistered,
     yul::hvx::RateLimiter::DequeueFunction onDequeue, bool mayQueue) const {
   const auto id = core_.ids.next();
   std::string packet;
@@ -211,7 +212,9 @@ YulImSender::Outcome YulImSender::prv_sendToService(
   out.serverKey = options_.serverKey;
   out.kind.code = message.type();
   out.mode = DeliveryInfoMode::AckedOrError;
-  return {prv_pass(out, message.type(), std::move(onDequeue), mayQueue, force), id};
+  return {prv_pass(out, message.type(), std::move(onDequeue), mayQueue, Cause::Packet,
+                   whileUnregistered),
+          id};
 }
 
 YulImSender::Outcome YulImSender::sendProxied(const std::vector<std::string>& pins,
@@ -235,24 +238,26 @@ YulImSender::Outcome YulImSender::sendProxied(const std::vector<std::string>& pi
   out.serverKey = isForServer ? options_.serverKey : options_.peerKey;
   out.kind.code = type;
   out.mode = isForServer ? DeliveryInfoMode::All : DeliveryInfoMode::Acked;
-  return {prv_pass(out, type, {}, true, false), id};
+  return {prv_pass(out, type, {}, true), id};
 }
 
-bool YulImSender::prv_mayAnswer() const {
-  if (!yul::pin::isValid(asker_)) return true;  // nobody, or a server
+bool YulImSender::prv_mayAnswer(Cause cause) const {
+  if (cause == Cause::User || !yul::pin::isValid(asker_)) return true;  // nobody's, or a server's
   const std::string pin(asker_);
   bool isContact = false;
   const bool isKnown = data::succeeds(
       [&] { isContact = data::User::find(core_.db, {.pin = yul::pin::Pin(pin)}).isContact(); });
-  return isContact || answers_.take(isKnown ? pin : "");
+  return isContact || (cause == Cause::File && fileAnswers_.take("")) ||
+         answers_.take(isKnown ? pin : "");
 }
 
 YulImSender::Result::type YulImSender::prv_pass(const MessageOut& message, int type,
                                                 yul::hvx::RateLimiter::DequeueFunction onDequeue,
-                                                bool mayQueue, bool force) const {
+                                                bool mayQueue, Cause cause,
+                                                bool whileUnregistered) const {
   const auto& profile = *core_.profile.operator->();
   const auto typeName = static_cast<Type::type>(type);  // prints as its name
-  if (!profile.isRegistered && message.serverKey == options_.serverKey && !force) {
+  if (!profile.isRegistered && message.serverKey == options_.serverKey && !whileUnregistered) {
     return Result::NotRegistered;
   }
   YUL_LOG(5) << name << ": Sending YUL_IM " << typeName << " as " << message;
@@ -264,7 +269,7 @@ YulImSender::Result::type YulImSender::prv_pass(const MessageOut& message, int t
     YUL_LOG(5) << name << ": Admin blocked but allowing " << typeName
                << " to be sent as it is a mechanism to be unblocked in the future";
   }
-  if (!force && !prv_mayAnswer()) {
+  if (!prv_mayAnswer(cause)) {
     YUL_LOG(4) << name << ": Strangers have had their answers for now; dropping outbound "
                << typeName << " as " << message;
     return Result::QueueFull;

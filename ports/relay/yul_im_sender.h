@@ -39,6 +39,13 @@ struct ProtectionContext {
   std::optional<std::uint32_t> messageId = {};  // by which a recipient can refuse it
 };
 
+// What sets a message off; see YulImSender::Answering.
+enum class Cause {
+  Packet,  // the one that is being answered, if any
+  File,    // one that would be lost without this answer
+  User     // with words or a file of his own
+};
+
 struct SendOptions {
   yul::hvx::RateLimiter::DequeueFunction onDequeue = {};
   std::uint32_t detail = 0;  // classes the message for the transport, beside its type
@@ -46,7 +53,7 @@ struct SendOptions {
   bool reliable = true;  // else there are no reports, and the message never waits
   bool withPacketHeader = false;
   bool kindFlag = false;  // marks messages of private chats
-  bool isOfUser = false;  // his own words or file, which go whoever has set them off
+  Cause cause = Cause::Packet;
   std::optional<yul::hvx::MessageOut::Class> queueAs = {};  // else its type says so
   std::optional<yul::yul_im::MessagePriority::type> priority = {};
 };
@@ -91,6 +98,7 @@ class YulImSender {
   // While it lives, what is sent answers a packet from there. All who are unknown here get 60
   // messages a minute between them, so that they can't fill the queue, and so does each who is
   // known but no contact, such as a member of a conference; more is refused, as when it is full.
+  // Answers that a file needs have a bound of their own, which all of them share: 1,000 a minute.
   class Answering {
    public:
     Answering(YulImSender& sender, std::string_view address)
@@ -113,8 +121,7 @@ class YulImSender {
   Outcome send(const yul::yul_im::MessageTle& message, const yul::yul_im::RecipientAddress& to,
                const SendOptions& options = {}) const;
 
-  // A request to the messaging server; with force also while the account isn't registered.
-  Outcome sendToServer(const yul::yul_im::MessageTle& message, bool force,
+  Outcome sendToServer(const yul::yul_im::MessageTle& message, bool whileUnregistered,
                        yul::hvx::RateLimiter::DequeueFunction onDequeue, bool mayQueue) const;
   Outcome sendToRelayService(const yul::yul_im::MessageTle& message) const;
 
@@ -129,18 +136,19 @@ class YulImSender {
   Outcome prv_sendProtected(const yul::yul_im::MessageTle& message, const Addresses& to,
                             SendOptions options) const;
   Outcome prv_sendToService(const yul::yul_im::MessageTle& message, const yul::hvx::Endpoint& to,
-                            bool force, yul::hvx::RateLimiter::DequeueFunction onDequeue,
-                            bool mayQueue) const;
-  bool prv_mayAnswer() const;
+                            bool whileUnregistered,
+                            yul::hvx::RateLimiter::DequeueFunction onDequeue, bool mayQueue) const;
+  bool prv_mayAnswer(Cause cause) const;
   Result::type prv_pass(const yul::hvx::MessageOut& message, int type,
                         yul::hvx::RateLimiter::DequeueFunction onDequeue, bool mayQueue,
-                        bool force) const;
+                        Cause cause = Cause::Packet, bool whileUnregistered = false) const;
 
   const Neighbours core_;
   const Options options_;
   const yul::yul_im::Serializer serializer_;
   std::string_view asker_;  // whose packet is being answered, if any
   mutable yul::Quota answers_{60, std::chrono::minutes(1)};  // by PIN, without one to the unknown
+  mutable yul::Quota fileAnswers_{1000, std::chrono::minutes(1)};  // together
 };
 
 std::ostream& operator<<(std::ostream& out, YulImSender::Result::type result);

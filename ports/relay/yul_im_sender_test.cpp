@@ -65,12 +65,12 @@ struct YulImSenderTest : testing::Test {
                                        .doServerRequests = [] {},
                                        .connectivity = [](bool) {}}};
   const kmx::data::IdGenerator ids{device.db};
-  const YulImSender sender{{.profile = device.profile,
-                            .ids = ids,
-                            .crypto = testing_support::crypto(),
-                            .db = device.db,
-                            .transport = device.transport},
-                           {}};
+  YulImSender sender{{.profile = device.profile,
+                      .ids = ids,
+                      .crypto = testing_support::crypto(),
+                      .db = device.db,
+                      .transport = device.transport},
+                     {}};
 };
 
 }  // namespace
@@ -132,6 +132,28 @@ TEST_F(YulImSenderTest, SendsOnlyItsStatusWhileItIsBlocked) {
   EXPECT_TRUE(isNothingSent());
   EXPECT_TRUE(sender.sendToServer(ClientStatus({}, {}, {}), true, {}, true));
   EXPECT_EQ(next().type, yul::yul_im::Message::ClientStatus);
+}
+
+TEST_F(YulImSenderTest, AnswersStrangersOnlySoOften) {
+  device.runUntil([&] { return device.transport.isConnected(); });
+  const YulImSender::Answering answering(sender, bob);
+  std::size_t passed = 0;
+  const auto countSent = [&](kmx::hvx::Cause cause) {
+    const auto before = passed;
+    const YulImSender::SendOptions options{.reliable = false, .cause = cause};
+    for (int i = 0; i < 1100; ++i) {
+      passed += bool(sender.send(text("hi"), RecipientAddress(bob), options));
+      if (i % 100) continue;
+      EXPECT_TRUE(device.runUntil([&] {  // the transport holds only so many
+        const std::lock_guard lock(mutex);
+        return sent.size() == passed;
+      }));
+    }
+    return passed - before;
+  };
+  EXPECT_EQ(countSent(kmx::hvx::Cause::Packet), 60u);
+  EXPECT_EQ(countSent(kmx::hvx::Cause::File), 1000u);
+  EXPECT_EQ(countSent(kmx::hvx::Cause::User), 1100u);
 }
 
 TEST_F(YulImSenderTest, ProtectsMessages) {

@@ -16,6 +16,13 @@ Blob makeError(const std::string& contentType, std::uint32_t fileId, ErrorCode::
   return makeBlob(Blob::Type::Error, contentType, fileId, {.blobId = std::uint32_t(code)});
 }
 
+hvx::Cause causeOf(Blob::Type::type type) {
+  if (type == Blob::Type::Chunk) return hvx::Cause::User;
+  const bool keepsFile =
+      type == Blob::Type::RequestAccepted || type == Blob::Type::DatagramReceived;
+  return keepsFile ? hvx::Cause::File : hvx::Cause::Packet;
+}
+
 std::uint32_t packetIdOf(const hvx::YulImSender::Outcome& outcome) {
   return outcome ? outcome.id : 0;
 }
@@ -79,8 +86,7 @@ std::uint32_t BlobSender::sendChunk(const File& file, const Blob& chunk) {
 
 std::uint32_t BlobSender::prv_sendBlobProtected(const Blob& blob, const data::Pin& to,
                                                 bool isProtected, std::int64_t conversationId) {
-  hvx::SendOptions options{.detail = std::uint32_t(blob.type),
-                           .isOfUser = blob.type == Blob::Type::Chunk};
+  hvx::SendOptions options{.detail = std::uint32_t(blob.type), .cause = causeOf(blob.type)};
   if (isProtected) {
     options.protection = prv_protectionFor(to, conversationId);
     if (!options.protection && blob.type == Blob::Type::Chunk) return 0;  // never in the clear

@@ -59,6 +59,27 @@ TEST_F(ManyFiles, TenPhotosReachSixPeopleThoughHalfOfTheirPhonesAreOff) {
   }
 }
 
+TEST_F(ManyFiles, SixtyPhotosOfAFriendsFriendStopNoVoiceNoteBehindThem) {
+  bob.setUp({ann, cat});
+  for (Phone* phone : {&ann, &cat}) phone->setUp({bob});
+  start({ann, bob, cat});
+  bob.say(R"({"startConference":{"conversationUri":"kmxpim://conversation/k1",
+              "invitees":[{"pin":"$"},{"pin":"$"}]}})",
+          cat.pin, ann.pin);
+  for (Phone* phone : {&cat, &ann}) {
+    const std::string joined = phone->seesIn("message", R"({"type":"ConfWeJoined"})")["conv"];
+    chat = "kmxpim://conversation/" + joined;
+  }
+  cat.stop();
+  const auto photo = fileWith("photo.jpg", makeJpeg(samplePixels(8, 8)));
+  for (int i = 0; i < 60; ++i) sendPicture(photo);
+  for (int i = 0; i < 3; ++i) send(fileWith("note.amr", noise(chunk)));
+  cat.start();
+  for (int i = 0; i < 60; ++i) cat.seesIn("picture", R"({"status":"Idle","success":true})");
+  for (int i = 0; i < 3; ++i) cat.seesIn("fileTransfer", R"({"status":"Done"})");
+  for (int i = 0; i < 6; ++i) ann.seesIn("fileTransfer", R"({"status":"Done"})");
+}
+
 TEST_F(ManyFiles, AHundredOffersThatNobodyHasAcceptedStopNoOther) {
   ann.options.settings.core["logThreshold"] = "4";
   startAsContacts({ann, bob, cat, dan});

@@ -41,7 +41,7 @@ bool Sending::sendMessage(const yul::yul_im::MessageTle& message,
                                                                     tracked.externalId),
       .withPacketHeader = withPacketHeader,
       .kindFlag = conversation.has(Conversation::Private),
-      .isOfUser = true,
+      .cause = hvx::Cause::User,
       .priority = tracked.priority};
   const auto sent = core_.sender.send(timed ? *timed : message, addressesOf(participants), options);
   if (!sent) {
