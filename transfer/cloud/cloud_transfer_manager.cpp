@@ -13,6 +13,8 @@ using namespace detail;
 
 namespace {
 
+constexpr std::chrono::minutes retryPeriod(2);
+
 TransferIdentity identityOf(const FileTransfer& record, std::int64_t pictureId = 0) {
   return {.recordId = record.id,
           .pictureId = pictureId,
@@ -69,6 +71,26 @@ yul::http::RequestOptions CloudTransferManager::prv_requestOptions() const {
   options.timeout = owner_.options.cloud.responseTimeout.count();
   options.verifyTls = owner_.options.cloud.verifyCertificate;
   return options;
+}
+
+CloudTransferManager::~CloudTransferManager() {
+  if (retryTimer_) retryTimer_->cancel();
+}
+
+// On a good line nobody else may call retry() for hours.
+void CloudTransferManager::prv_retryLater() {
+  if (retryTimer_) return;
+  retryTimer_ = core_.loop.schedule(
+      [this] {
+        retryTimer_.reset();
+        yul::guarded(*this, [this] { retry(); });
+        const auto waits = [](const auto& entry) { return !entry.second->inProgress; };
+        if (!waitingPictures_.empty() || std::ranges::any_of(uploads_, waits) ||
+            std::ranges::any_of(downloads_, waits)) {
+          prv_retryLater();
+        }
+      },
+      "Cloud transfer retry", retryPeriod);
 }
 
 void CloudTransferManager::retry() {

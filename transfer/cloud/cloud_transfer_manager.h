@@ -36,6 +36,7 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
   };
 
   using Concern::Concern;
+  ~CloudTransferManager();
 
   void upload(std::unique_ptr<yul::os::File> source, std::uint64_t size, Recipient recipient);
   // Into an empty file, which is removed unless all goes well.
@@ -43,6 +44,7 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
   // To the path that its record has. No user has chosen that, so there are limits.
   void fetchPicture(const TransferIdentity& identity, const data::FileTransfer& record);
   // One upload and one download that the network had stopped, and pictures for which there is room.
+  // Comes by itself, too, while something waits.
   void retry();
 
   // The user's answers; false for what is no cloud transfer.
@@ -62,6 +64,7 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
 
   // cloud_transfer_manager.cpp
   yul::http::RequestOptions prv_requestOptions() const;
+  void prv_retryLater();
 
   // uploads.cpp
   void prv_upload(const std::shared_ptr<Upload>& upload);
@@ -88,6 +91,7 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
   std::map<std::int64_t, std::shared_ptr<Download>> downloads_;  // by record
   std::int64_t lastRetried_ = 0;  // of them; one that never comes doesn't hold up the others
   std::deque<std::int64_t> waitingPictures_;  // for a place, unless the user accepts them first
+  std::shared_ptr<yul::io::TimerTask> retryTimer_;
 };
 
 std::ostream& operator<<(std::ostream& out, const CloudTransferManager&);

@@ -54,6 +54,7 @@ void CloudTransferManager::fetchPicture(const TransferIdentity& identity,
                                         const FileTransfer& record) {
   if (owner_.tooManyTransfers()) {
     waitingPictures_.push_back(identity.pictureId);
+    prv_retryLater();
     return owner_.records->applyUpdate(identity, {.state = RecordState::Offered});
   }
   const auto& options = owner_.options;
@@ -183,6 +184,7 @@ void CloudTransferManager::prv_downloadStopped(const std::shared_ptr<Download>& 
                       (download.start || headers.get("Content-Length") == printed(download.size));
   }
   download.stop(!download.goesOn);
+  prv_retryLater();
   // Some networks cut whatever is longer than a few pages.
   const auto size = sizeOf(download.file.path()).value_or(0);
   if (download.goesOn && size >= download.start + worthTheNext) prv_restart(shared);

@@ -141,7 +141,8 @@ void CloudTransferManager::prv_uploadCompleted(Upload& upload, const Response& r
   if (response.status == 0) {
     YUL_LOG(3) << *this << ": Upload for file=" << quotedPath(upload.source->path())
                << " stopped with " << response << "; will try again later";
-    return upload.stop(true);
+    upload.stop(true);
+    return prv_retryLater();
   }
   prv_remove(upload);  // the completion still holds it
   prv_reportUploadResult(upload, downloadUrlIn(*this, response));

@@ -158,7 +158,7 @@ TEST_F(Cloud, WhatBeginsAnewAfterEachBreakWaits) {
     for (int i = 0; i < 5; ++i) phone.pass(), phone.settle();
     server.behave();
     phone.sleep(2min);
-    phone.pass();
+    phone.settle();  // nobody looks at it
   };
   ann.sleep(0s), bob.sleep(0s);
   begin({ann, bob});
