@@ -49,6 +49,8 @@ const std::set<std::string> unannounced = {
     "groupPicture.timestamp",
     // When it was read.
     "groupCalendarAppointment.syncVersion",
+    // That of a picture stays when the picture goes.
+    "groupContact.avatarTimestamp",
     // The name of a "groupContact", and the id of a "userKeyExchange", which speak for themselves.
     "groupUpdates.contactName",
     "message.userKeyExchangeId",
