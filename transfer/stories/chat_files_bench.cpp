@@ -1,8 +1,10 @@
 #include <benchmark/benchmark.h>
 
+#include <deque>
 #include <fstream>
 
 #include "runtime/log/log.h"
+#include "testing/pictures.h"
 #include "testing/relay_device.h"
 #include "testing/world.h"
 
@@ -54,6 +56,67 @@ void inChunks(benchmark::State& state) {
   state.counters["receiverPeakMiB"] = peakMebibytes(bob);
 }
 BENCHMARK(inChunks)->Arg(1)->Arg(16)->Iterations(2)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// How long a screen waits for its answer a day after ten photos have gone to seven phones that are
+// off, in a chat in which the user has written so many texts.
+void aDayAfterPhotos(benchmark::State& state) {
+  World world;
+  Phone& ann = world.ann;
+  std::deque<Phone> friends;
+  std::string invitees;
+  for (int i = 0; i < 7; ++i) {
+    const server::Account account{"2e00000" + std::to_string(i), 2000 + i, "eco-e", "Eve"};
+    auto& phone = friends.emplace_back(world.server, account);
+    phone.setUp({ann});
+    phone.start();
+    invitees += fill(R"($ {"pin":"$"})", Raw{i ? "," : ""}, phone.pin);
+  }
+  ann.setUp({friends.begin(), friends.end()});
+  ann.sleep({});
+  ann.start();
+  const std::string chat = "kmxpim://conversation/k";
+  ann.say(R"({"startConference":{"conversationUri":"$","invitees":[$]}})", chat, Raw{invitees});
+  for (Phone& phone : friends) {
+    phone.seesIn("message", R"({"type":"ConfWeJoined"})");
+    phone.stop();
+  }
+  ann.stop();
+  ann.sql(
+      fill("with recursive N (i) as (select 1000 union all select i + 1 from N where i < $)"
+           " insert into TextMessages (Ordinal, ConversationId, ParticipantId, Type, State,"
+           " Timestamp, Content, ExternalId, Flags) select i, C.ConversationId,"
+           " P.ParticipantId, 0, 5, 0, 'words of message ' || i, -i, 0 from N"
+           " join Conversations C join Participants P on P.ConversationId = C.ConversationId"
+           " and P.UserId = 0",
+           999 + state.range(0)));
+  ann.sql(
+      "insert into RecipientStates select T.TextMessageId, P.ParticipantId, 5, 0, 0"
+      " from TextMessages T join Participants P on P.UserId != 0 where T.Ordinal >= 1000");
+  ann.sql(
+      "update Conversations set (MessageCount, MessageOrdinal) ="
+      " (select count(*), max(Ordinal) from TextMessages)");
+  ann.start();
+  const TempDir folder;
+  std::ofstream(folder / "photo.jpg", std::ios::binary) << makeJpeg(samplePixels(800, 600));
+  for (int i = 0; i < 10; ++i) {
+    ann.say(R"({"fileTransferSend":{"path":"$","description":"","to":["$"]}})",
+            folder / "photo.jpg", chat);
+  }
+  for (int i = 0; i < 10; ++i) {
+    ann.seesIn("message", R"({"status":"Sent","statusIsPartial":false})");
+  }
+  for (auto _ : state) {
+    ann.sleep(std::chrono::hours(25));
+    ann.settle();
+  }
+  state.counters["done"] = ann.sql("select 1 from FileTransfers where State = 3").size();
+}
+BENCHMARK(aDayAfterPhotos)
+    ->Arg(1)
+    ->Arg(5000)
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 // The same packets at the same pace, from a device to itself: no files, no database, no screen.
 void throughTheBareRelay(benchmark::State& state) {
