@@ -13,8 +13,6 @@ using namespace detail;
 
 namespace {
 
-constexpr std::chrono::minutes retryPeriod(2);
-
 TransferIdentity identityOf(const FileTransfer& record, std::int64_t pictureId = 0) {
   return {.recordId = record.id,
           .pictureId = pictureId,
@@ -78,19 +76,16 @@ CloudTransferManager::~CloudTransferManager() {
 }
 
 // On a good line nobody else may call retry() for hours.
-void CloudTransferManager::prv_retryLater() {
+void CloudTransferManager::prv_retryLater(std::chrono::minutes pause) {
   if (retryTimer_) return;
   retryTimer_ = core_.loop.schedule(
-      [this] {
+      [this, pause] {
         retryTimer_.reset();
         yul::guarded(*this, [this] { retry(); });
-        const auto waits = [](const auto& entry) { return !entry.second->inProgress; };
-        if (!waitingPictures_.empty() || std::ranges::any_of(uploads_, waits) ||
-            std::ranges::any_of(downloads_, waits)) {
-          prv_retryLater();
-        }
+        if (uploads_.empty() && downloads_.empty()) return;
+        prv_retryLater(std::min(2 * pause, std::chrono::minutes(16)));
       },
-      "Cloud transfer retry", retryPeriod);
+      "Cloud transfer retry", pause);
 }
 
 void CloudTransferManager::retry() {

@@ -44,7 +44,7 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
   // To the path that its record has. No user has chosen that, so there are limits.
   void fetchPicture(const TransferIdentity& identity, const data::FileTransfer& record);
   // One upload and one download that the network had stopped, and pictures for which there is room.
-  // Comes by itself, too, while something waits.
+  // Comes by itself, too, ever more seldom while they wait.
   void retry();
 
   // The user's answers; false for what is no cloud transfer.
@@ -64,7 +64,7 @@ class CloudTransferManager : public yul::Concern<FileTransferManager> {
 
   // cloud_transfer_manager.cpp
   yul::http::RequestOptions prv_requestOptions() const;
-  void prv_retryLater();
+  void prv_retryLater(std::chrono::minutes pause = std::chrono::minutes(2));
 
   // uploads.cpp
   void prv_upload(const std::shared_ptr<Upload>& upload);

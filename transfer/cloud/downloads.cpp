@@ -54,7 +54,6 @@ void CloudTransferManager::fetchPicture(const TransferIdentity& identity,
                                         const FileTransfer& record) {
   if (owner_.tooManyTransfers()) {
     waitingPictures_.push_back(identity.pictureId);
-    prv_retryLater();
     return owner_.records->applyUpdate(identity, {.state = RecordState::Offered});
   }
   const auto& options = owner_.options;
