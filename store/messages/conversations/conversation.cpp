@@ -247,6 +247,7 @@ std::int64_t Conversation::idByUri(MasterDb& db, const ConversationUri& uri) {
 }
 
 std::int64_t Conversation::countUnseen(MasterDb& db, const User& invitor) {
+  // Without the ordinals, SQLite may read all messages.
   return Query(db,
                "select count(*) from Participants P join Conversations C"
                " on C.InvitorId = P.ParticipantId and C.Flags & 4 where P.UserId = @userId"
