@@ -44,19 +44,18 @@ void ContactAvatars::requestDirtyAvatars(bool isNewPass) {
     YUL_LOG(5) << logName << ": Not requesting contact avatars because a request is outstanding";
     return;
   }
-  std::vector<data::Contact> contacts;
-  if (!data::Contact::loadDirtyAvatars(core_.db, contacts, std::nullopt)) return;
-  // What couldn't be had comes behind the others, in another pass.
-  const auto hasFailed = [this](const data::Contact& contact) {
-    return failed_.contains(contact.user.regId.value());
-  };
-  if (isNewPass) {
-    inARow_ = std::max(inARow_, 0);
-    if (std::ranges::all_of(contacts, hasFailed)) failed_.clear();
-  }
-  std::erase_if(contacts, hasFailed);
+  if (isNewPass) inARow_ = std::max(inARow_, 0);
   const std::size_t most = inARow_ < batchSize_ ? 1 : batchSize_;
-  if (contacts.size() > most) contacts.erase(contacts.begin() + most, contacts.end());
+  std::vector<data::Contact> contacts;
+  const auto load = [&] {
+    return data::Contact::loadDirtyAvatars(core_.db, contacts, most, failed_);
+  };
+  if (!load()) return;
+  // What couldn't be had comes behind the others, in another pass.
+  if (isNewPass && contacts.empty() && !failed_.empty()) {
+    failed_.clear();
+    load();
+  }
   for (const data::Contact& contact : contacts) {
     const std::int64_t id = contact.user.regId.value();
     const auto& url = contact.smallAvatarUrl;

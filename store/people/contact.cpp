@@ -473,26 +473,27 @@ bool Contact::existsWithEcoId(MasterDb& db, const std::string& ecoId) {
       .next();
 }
 
-bool Contact::prv_loadWhere(MasterDb& db, const db::SqlText& condition,
-                            std::vector<Contact>& contacts) {
+bool Contact::loadAll(MasterDb& db, std::vector<Contact>& contacts) {
   contacts.clear();
   return succeeds(className, ": Error retrieving contacts: ", [&] {
-    Query rows(
-        db, Sql("select C.UserId from Contacts C join Users U on U.UserId = C.UserId") + condition);
+    Query rows(db, "select UserId from Contacts");
     for (const auto id : rows.column<std::int64_t>()) contacts.push_back(Contact(db, UserUri(id)));
   });
 }
 
-bool Contact::loadAll(MasterDb& db, std::vector<Contact>& contacts) {
-  return prv_loadWhere(db, Sql(""), contacts);
-}
-
-bool Contact::loadDirtyAvatars(MasterDb& db, std::vector<Contact>& contacts,
-                               std::optional<std::uint32_t> limit) {
-  const bool loaded =
-      prv_loadWhere(db, Sql(" where C.AvatarState != 0 and U.RegIdIdent is not null"), contacts);
-  if (limit && contacts.size() > *limit) contacts.erase(contacts.begin() + *limit, contacts.end());
-  return loaded;
+bool Contact::loadDirtyAvatars(MasterDb& db, std::vector<Contact>& contacts, std::size_t limit,
+                               const std::set<std::int64_t>& except) {
+  contacts.clear();
+  return succeeds(className, ": Error retrieving contacts: ", [&] {
+    Query rows(db,
+               "select U.UserId, U.RegIdIdent from Contacts C join Users U on U.UserId = C.UserId"
+               " where C.AvatarState != 0 and U.RegIdIdent is not null");
+    while (contacts.size() < limit && rows.next()) {
+      std::int64_t userId, registrationId;
+      rows >> userId >> registrationId;
+      if (!except.contains(registrationId)) contacts.push_back(Contact(db, UserUri(userId)));
+    }
+  });
 }
 
 bool Contact::loadAllUsers(MasterDb& db, std::vector<User>& users) {

@@ -97,8 +97,9 @@ struct Contact {
   static bool loadAll(MasterDb& db, std::vector<Contact>& contacts);
   static bool loadAllUsers(MasterDb& db, std::vector<User>& users);
   static bool loadAllIds(MasterDb& db, std::set<std::int64_t>& contactIds);
-  static bool loadDirtyAvatars(MasterDb& db, std::vector<Contact>& contacts,
-                               std::optional<std::uint32_t> limit = std::nullopt);
+  // Whose avatar has to be fetched, but for some registration ids.
+  static bool loadDirtyAvatars(MasterDb& db, std::vector<Contact>& contacts, std::size_t limit,
+                               const std::set<std::int64_t>& except);
 
   // Addresses of the contacts that have a PIN.
   static bool loadAddresses(MasterDb& db, std::vector<yul::yul_im::RecipientAddress>& addresses,
@@ -132,8 +133,6 @@ struct Contact {
   explicit Contact(User&& user) : user(std::move(user)) {}
   void prv_load(MasterDb& db);
   static Contact prv_store(MasterDb& db, User&& user, const Fields& fields);
-  static bool prv_loadWhere(MasterDb& db, const db::SqlText& condition,
-                            std::vector<Contact>& contacts);
 };
 
 std::ostream& operator<<(std::ostream& out, const Contact& contact);
