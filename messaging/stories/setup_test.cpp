@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "programs/server/services/avatars.h"
 #include "programs/server/services/messaging/keys.h"
 #include "protocol/contacts/contact_messages.h"
 #include "testing/account_story.h"
@@ -144,9 +145,14 @@ TEST_F(Registering, AWhiteLabelEditionGetsItsPinFromTheProfileService) {
 
 TEST_F(Registering, AnAccountMovesToANewDevice) {
   startAsContacts({ann, bob});
-  ann.say(
-      R"({"requestListChange":{"type":"global","elements":[{"name":"statusMessageId","value":{"id":2}}]}})");
+  for (Phone* phone : {&ann, &bob}) {
+    phone->say(
+        R"({"requestListChange":{"type":"global","elements":[{"name":"statusMessageId","value":{"id":2}}]}})");
+  }
   bob.seesIn("user", R"({"currentStatus":"Busy"})");
+  bob.say(R"({"profileChange":{"personalMessage":"at sea"}})");
+  ann.seesIn("user", R"({"personalMessage":"at sea"})");
+  server.use<server::Avatars>()->pictures["1002"] = "picture";
   Phone next(server, {"2e000005", ann.registrationId, ann.ecoId, "Ann's next"});
   next.start();
   next.logIn();
@@ -156,6 +162,8 @@ TEST_F(Registering, AnAccountMovesToANewDevice) {
 
   next.seesIn("recentUpdate", R"({"type":"PersonalMessage"})");
   EXPECT_THAT(inStep(next), ElementsAre("1 Contacts", "2b000002 in 1 "));
+  next.seesIn("user", R"({"personalMessage":"at sea","currentStatus":"Busy"})");
+  next.seesIn("user", R"({"avatarHash":"*"})");
   bob.seesIn("user", R"({"pin":"2e000005"})");
   bob.seesIn("user", R"({"currentStatus":"Available"})");
   EXPECT_THAT(inStep(bob), ElementsAre("1 Contacts", "2e000005 in 1 "));

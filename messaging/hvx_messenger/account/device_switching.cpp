@@ -61,6 +61,10 @@ void DeviceSwitching::receiveDeviceSwitchResponse(const EnvelopeIn&,
   changes.migrationPin.emplace();
   if (!core_.profile.update(changes)) return owner_.setup->fail(SetupError::TemporaryServerError);
   owner_.setup->doServerRequests();
+  // This device only knows what the server's list says of them.
+  std::vector<data::Contact> contacts;
+  data::Contact::loadAll(core_.db, contacts);
+  owner_.profileBroadcast->sendNewContactNotifications(contacts);
   if (const auto& text = core_.profile->migrationPersonalMessage; !text.empty()) {
     core_.uiMessenger.recentUpdates->broadcast(
         {.type = data::RecentUpdate::Type::PersonalMessage, .newData = text});

@@ -145,6 +145,10 @@ void Application::prv_add(ServerList::Contact entry, std::int64_t categoryId) {
   auto& contact = listed_.emplace_back(
       Contact::addOrUpdate(core_.db, fieldsOf(entry), serverPin, entry.nickname,
                            entry.encryptedEncryptionKey, entry.registrationPassword, categoryId));
+  // The list has no pictures.
+  if (contact.isNew && !Contact::markAvatarDirty(core_.db, contact.id, false, {}, {})) {
+    throw yul::db::db_error("Unable to mark a new contact's avatar");
+  }
   core_.users.addBlockedUserRequests(contact.user.uri(),
                                      contact.user.collateral().removedBlockedItems);
 }
@@ -222,8 +226,7 @@ void Application::announce() {
 
   // While the account moves here, its contacts know nothing of this device.
   if (core_.profile->migrationPin) return;
-  std::erase_if(listed_,
-                [](const Contact& contact) { return !contact.isNew || !contact.user.pin; });
+  std::erase_if(listed_, [](const Contact& contact) { return !contact.isNew; });
   yul::guarded(messenger_,
                [&] { messenger_.profileBroadcast->sendNewContactNotifications(listed_); });
 }

@@ -161,12 +161,13 @@ void ProfileBroadcast::sendAvatarNotification(const Addresses& to) const {
 
 void ProfileBroadcast::sendNewContactNotifications(
     const std::vector<data::Contact>& contacts) const {
-  if (contacts.empty()) return;
   Addresses to;
   for (const auto& contact : contacts) {
+    if (!contact.user.pin) continue;
     to.push_back(contact.user.address());
     if (contact.encryptedEncryptionKey.empty()) owner_.contactKeys->sendContactKeyExchange(contact);
   }
+  if (to.empty()) return;
   core_.sender.send(ServiceRequest(ServiceRequest::RequestCode::PresenceRequest, nullptr), to);
 
   std::vector<ProfileApp> apps;

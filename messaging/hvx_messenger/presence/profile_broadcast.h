@@ -59,6 +59,7 @@ class ProfileBroadcast : public yul::Concern<HvxMessenger> {
   void makeProfileNotification(const Addresses& to, Source source, const Profile& profile) const;
   void sendChangeInfo(const Addresses& to, const std::optional<std::string>& feedId = {}) const;
   void sendAvatarNotification(const Addresses& to) const;
+  // Asks those who have a PIN what they show of themselves.
   void sendNewContactNotifications(const std::vector<data::Contact>& contacts) const;
   void sendPlatformNotification(const std::vector<data::ProfileApp>& apps, const Addresses& to,
                                 std::uint32_t state, const std::optional<std::string>& ecoId,

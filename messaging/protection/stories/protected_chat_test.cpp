@@ -100,6 +100,22 @@ TEST_F(ProtectedChat, EndsWhenAContactOnAnotherDeviceTakesItOver) {
   EXPECT_TRUE(ann.shown(stillProtected).empty());
 }
 
+TEST_F(ProtectedChat, DoesntGoOnInPlainOnANewPhone) {
+  startWithKeys();
+  Phone next{server, {"2e000005", ann.registrationId, ann.ecoId, "Ann"}};
+  next.options.capabilities = manualClient;
+  next.start();
+  next.logIn();
+  next.say(R"({"setupDeviceSwitch":{"migrationMessage":""}})");
+  next.seesIn("user", R"({"isProtectionSupported":true})");
+  const auto chat = startChat(next, bob);
+  reaches(next, write(next, chat, "the swordfish"), "Failed");
+  exchangeKeys(next, bob);
+  write(next, chat, "a swordfish too");
+  gets(bob, "a swordfish too");
+  expectNowhere("swordfish", {next, bob});
+}
+
 TEST_F(ProtectedChat, TimedAndPrivateTextsAreProtectedToo) {
   const auto chat = startWithKeys();
   ann.say(R"({"textMessage":{"to":["$"],"text":"timed swordfish","ephemeral":{"viewTime":5}}})",
