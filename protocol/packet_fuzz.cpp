@@ -40,6 +40,10 @@ std::vector<Read> readersOfStructures() {
   return readers;
 }
 
+// Made before the first input, whose time is limited.
+const auto messages = readersOfMessages();
+const auto structures = readersOfStructures();
+
 // Ends the program when reading takes much more memory than the bytes that are read.
 class MemoryLimit {
  public:
@@ -89,8 +93,6 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-  static const auto messages = readersOfMessages();
-  static const auto structures = readersOfStructures();
   const std::uint8_t* pos = data;
   const std::uint8_t* const end = data + size;
   try {

@@ -31,8 +31,8 @@ struct MainTest : testing::Test {
     Root(yul::io::AsyncLoop& loop, const Config& config, const std::string& name, MainTest& test) {
       EXPECT_EQ(name, "example");
       if (test.readConfig) test.readConfig(config);
-      if (test.inLoop) loop.schedule(test.inLoop, "test", 0ms);
-      loop.schedule([&] { loop.stop(); }, "stop", 10ms);
+      loop.schedule(
+          test.inLoop ? test.inLoop : [&] { loop.stop(); }, "test", 0ms);
     }
   };
 
@@ -59,7 +59,7 @@ struct MainTest : testing::Test {
   const testing_support::CapturedLog log;
   Main main{0, nullptr, "example"};
   std::function<void(const Config&)> readConfig;
-  std::function<void()> inLoop;
+  std::function<void()> inLoop;  // has to stop it
 };
 
 }  // namespace
