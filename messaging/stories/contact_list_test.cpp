@@ -271,6 +271,29 @@ TEST_F(ContactLists, ContactsWithoutAKeyAgreeOnOneAndProveTheirPartingWithIt) {
   EXPECT_EQ(bob.shown(R"({"listRemove":{"type":"user"}})").size(), 1u);
 }
 
+// As when an old account comes to a new phone.
+TEST_F(ContactLists, AgreeingOnManyKeysKeepsNoTextBack) {
+  const auto people = crowd(30);
+  server.enrol(ann, people);
+  for (auto& contact : messaging()->records.at(ann.registrationId).book.contacts) contact.key = "";
+  ann.options.settings.core["hvx.YUL_IM.windowTimeout"] = "600000";
+  ann.start();
+  ann.logIn();
+  server.intercept({server::Fate::Hold}, server::carrying(Message::ContactKeyExchange));
+  ann.say(R"({"setupSkip":{}})");
+  awaitSent(Message::ContactKeyExchange, 10);
+  ann.settle();
+  ann.say(R"({"textMessage":{"to":["$"],"text":"hello"}})", startChat(ann, people[0]));
+  ann.settle();
+  server.behave();
+  awaitSent(Message::TextMessage);
+  awaitSent(Message::ContactKeyExchange, people.size());
+  const auto packets = server.packets();
+  const auto text = std::ranges::find_if(packets, server::carrying(Message::TextMessage));
+  EXPECT_LT(std::count_if(packets.begin(), text, server::carrying(Message::ContactKeyExchange)),
+            std::ssize(people));
+}
+
 TEST_F(ContactLists, ALatePartingDoesntEndANewContact) {
   startAsContacts({ann, bob});
   const auto isAcceptance = [&](const auto& packet) {

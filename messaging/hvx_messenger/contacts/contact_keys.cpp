@@ -59,8 +59,9 @@ bool ContactKeys::sendContactKeyExchange(const Contact& contact) {
       YUL_LOG(3) << owner_ << unable << to << "; failed to record request";
       return false;
     }
+    // Behind the user's texts: an account may need thousands.
     core_.sender.send(ContactKeyExchange(true, own.publicKey, static_cast<std::int32_t>(id), {}),
-                      to);
+                      to, {.queueAs = yul::hvx::MessageOut::Class::Receipt});
     return true;
   } catch (const crypto_error& error) {
     YUL_LOG(2) << owner_ << unable << to << "; failed to generate key pair: " << error.what();

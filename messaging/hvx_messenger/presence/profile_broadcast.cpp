@@ -10,9 +10,11 @@
 #include "protocol/account/platform_control.h"
 #include "protocol/account/registration.h"
 #include "protocol/contacts/app_box.h"
+#include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
 #include "runtime/text/base64.h"
 #include "store/apps/app.h"
+#include "store/master_db.h"
 #include "store/messages/news/recent_update.h"
 #include "store/people/blocking.h"
 #include "store/people/emittable_user.h"
@@ -162,11 +164,17 @@ void ProfileBroadcast::sendAvatarNotification(const Addresses& to) const {
 void ProfileBroadcast::sendNewContactNotifications(
     const std::vector<data::Contact>& contacts) const {
   Addresses to;
-  for (const auto& contact : contacts) {
-    if (!contact.user.pin) continue;
-    to.push_back(contact.user.address());
-    if (contact.encryptedEncryptionKey.empty()) owner_.contactKeys->sendContactKeyExchange(contact);
-  }
+  data::succeeds([&] {
+    // Contacts of old accounts have no keys, and thousands of writes of their own take a minute.
+    yul::db::Transaction transaction(core_.db.database(), true);
+    for (const auto& contact : contacts) {
+      if (!contact.user.pin) continue;
+      to.push_back(contact.user.address());
+      if (contact.encryptedEncryptionKey.empty())
+        owner_.contactKeys->sendContactKeyExchange(contact);
+    }
+    transaction.commit();
+  });
   if (to.empty()) return;
   core_.sender.send(ServiceRequest(ServiceRequest::RequestCode::PresenceRequest, nullptr), to);
 
