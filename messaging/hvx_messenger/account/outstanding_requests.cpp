@@ -117,7 +117,7 @@ void OutstandingRequests::startTimer() {
 }
 
 bool OutstandingRequests::clearOutstandingRequests(bool force, Clock::time_point now) {
-  // First: what the database's failure would leave here were due again at once.
+  // First, as a failing database would keep it here, where it is due again at once.
   bool isAny = owner_.keyNegotiation->clear(force, now);
   for (const auto& [type, request] : std::map(outstanding_)) {
     if (!request.sentTime) continue;
