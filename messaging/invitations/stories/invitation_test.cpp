@@ -179,9 +179,12 @@ TEST_F(Invitations, WhoseMessagesTimeOutGoOnWithTheNextPassOrStartAndOnlyThen) {
     eventually("the relay to take all",
                [&] { return phone->sql("select 1 from Invitations where MsgState = 0").empty(); });
   }
-  server.forget();
-  for (Phone* phone : {&ann, &bob}) phone->pass(), phone->restart(), phone->settle();
-  EXPECT_TRUE(std::ranges::none_of(server.packets(), isInvitation));
+  // An invitation that was repeated while its confirmation was on its way is still answered.
+  eventually("silence", [&] {
+    server.forget();
+    for (Phone* phone : {&ann, &bob}) phone->pass(), phone->restart(), phone->settle();
+    return std::ranges::none_of(server.packets(), isInvitation);
+  });
 }
 
 TEST_F(Invitations, WhoseConfirmationsTimeOutNeedNoSecondAcceptance) {
