@@ -46,6 +46,14 @@ Conversation ConversationManager::prv_load(const Group& group, database::Convers
   return {core_.db, core_.typing, core_.profile, std::move(row), group.isProtected(), canDelete};
 }
 
+std::optional<Conversation> ConversationManager::prv_find(const Group& group,
+                                                          const std::string& name) {
+  auto row = core_.db.getConversationData(group.id(), name);
+  if (!row) return {};
+  return prv_load(group, std::move(*row),
+                  core_.db.countConversationsInGroup(group.id()) > 1 && group.isAdmin());
+}
+
 std::optional<Conversation> ConversationManager::getConversation(std::uint32_t groupId,
                                                                  const std::string& name) {
   constexpr char operation[] = "::getConversation: ";
@@ -54,14 +62,12 @@ std::optional<Conversation> ConversationManager::getConversation(std::uint32_t g
     YUL_LOG(2) << logName << operation << "cannot find group id=" << groupId;
     return {};
   }
-  auto row = core_.db.getConversationData(groupId, name);
-  if (!row) {
+  auto known = prv_find(*group, name);
+  if (!known) {
     YUL_LOG(2) << logName << operation << "cannot find conversation";
     YUL_LOG(6) << logName << operation << "name=" << name;
-    return {};
   }
-  return prv_load(*group, std::move(*row),
-                  core_.db.countConversationsInGroup(groupId) > 1 && group->isAdmin());
+  return known;
 }
 
 std::optional<Conversation> ConversationManager::getConversation(const std::string& uri) {
@@ -135,9 +141,9 @@ std::optional<Conversation> ConversationManager::getOrCreateConversation(const P
     YUL_LOG(6) << logName << operation << "tableName=" << table;
     return {};
   }
-  if (core_.db.hasConversation(groupId, name)) return getConversation(groupId, name);
   const auto group = core_.db.readGroup(groupId);
   if (!group) return {};
+  if (auto known = prv_find(*group, name)) return known;
   // Several members may have begun the last one at the same time.
   auto conversation = prv_addConversation(*group, name, 2 * maxConversations);
   if (!conversation) {

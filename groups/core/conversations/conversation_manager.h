@@ -80,6 +80,7 @@ class ConversationManager {
   friend class ConversationUpgrades;
 
   Conversation prv_load(const data::Group& group, database::ConversationData row, bool canDelete);
+  std::optional<Conversation> prv_find(const data::Group& group, const std::string& name);
   std::optional<Conversation> prv_addConversation(const data::Group& group, const std::string& name,
                                                   std::uint32_t most);
   void prv_announceConversation(const data::Group& group, const Conversation& conversation,

@@ -10,14 +10,13 @@
 #include "protocol/account/platform_control.h"
 #include "protocol/account/registration.h"
 #include "protocol/contacts/app_box.h"
-#include "runtime/db/transaction.h"
 #include "runtime/log/log.h"
 #include "runtime/text/base64.h"
 #include "store/apps/app.h"
-#include "store/master_db.h"
 #include "store/messages/news/recent_update.h"
 #include "store/people/blocking.h"
 #include "store/people/emittable_user.h"
+#include "store/query.h"
 
 namespace kmx::core {
 namespace {
@@ -166,7 +165,7 @@ void ProfileBroadcast::sendNewContactNotifications(
   Addresses to;
   data::succeeds([&] {
     // Contacts of old accounts have no keys, and thousands of writes of their own take a minute.
-    yul::db::Transaction transaction(core_.db.database(), true);
+    db::Transaction transaction(core_.db);
     for (const auto& contact : contacts) {
       if (!contact.user.pin) continue;
       to.push_back(contact.user.address());
