@@ -269,7 +269,8 @@ YulImSender::Result::type YulImSender::prv_pass(const MessageOut& message, int t
     YUL_LOG(5) << name << ": Admin blocked but allowing " << typeName
                << " to be sent as it is a mechanism to be unblocked in the future";
   }
-  if (!prv_mayAnswer(cause)) {
+  // Registering answers nobody, whatever has set it off.
+  if (!whileUnregistered && !prv_mayAnswer(cause)) {
     YUL_LOG(4) << name << ": Strangers have had their answers for now; dropping outbound "
                << typeName << " as " << message;
     return Result::QueueFull;
