@@ -72,8 +72,9 @@ TEST_F(ManyFiles, SixtyPhotosOfAFriendsFriendStopNoVoiceNoteBehindThem) {
   }
   cat.stop();
   const auto photo = fileWith("photo.jpg", makeJpeg(samplePixels(8, 8)));
+  const auto note = fileWith("note.amr", noise(chunk));
   for (int i = 0; i < 60; ++i) sendPicture(photo);
-  for (int i = 0; i < 3; ++i) send(fileWith("note.amr", noise(chunk)));
+  for (int i = 0; i < 3; ++i) send(note);
   cat.start();
   for (int i = 0; i < 60; ++i) cat.seesIn("picture", R"({"status":"Idle","success":true})");
   for (int i = 0; i < 3; ++i) cat.seesIn("fileTransfer", R"({"status":"Done"})");
