@@ -12,6 +12,7 @@
 #include "protocol/contacts/app_box.h"
 #include "runtime/log/log.h"
 #include "runtime/text/base64.h"
+#include "runtime/text/printed.h"
 #include "store/apps/app.h"
 #include "store/messages/news/recent_update.h"
 #include "store/people/blocking.h"
@@ -163,7 +164,7 @@ void ProfileBroadcast::sendAvatarNotification(const Addresses& to) const {
 void ProfileBroadcast::sendNewContactNotifications(
     const std::vector<data::Contact>& contacts) const {
   Addresses to;
-  data::succeeds([&] {
+  data::succeeds(yul::string::printed(owner_), ": Can't agree on keys with new contacts: ", [&] {
     // Contacts of old accounts have no keys, and thousands of writes of their own take a minute.
     db::Transaction transaction(core_.db);
     for (const auto& contact : contacts) {
