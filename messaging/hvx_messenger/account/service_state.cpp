@@ -3,6 +3,8 @@
 #include "messaging/hvx_messenger/account/account_setup.h"
 #include "messaging/hvx_messenger/account/outstanding_requests.h"
 #include "ports/device/sdk_receiver.h"
+#include "runtime/guarded.h"
+#include "runtime/io/async_loop.h"
 #include "runtime/log/log.h"
 #include "runtime/os/text.h"
 #include "runtime/text/printed.h"
@@ -14,6 +16,10 @@ namespace kmx::core {
 using yul::hvx::DeliveryInfo;
 using Error = DeliveryInfo::Error;
 using Status = DeliveryInfo::Status;
+
+ServiceState::~ServiceState() {
+  if (timer_) timer_->cancel();
+}
 
 void ServiceState::onDeliveryInfo(const DeliveryInfo& info, const char* contentType) {
   if (info.status == Status::Acked) return;  // the relay takes everything
@@ -35,7 +41,25 @@ void ServiceState::updateServiceDisabled(Error::type error, const char* source,
   }
   core_.uiMessenger.globals->publish("setupState");
   core_.sdk.serviceDisabledChanged(isDisabled);
-  if (isDisabled) return;
+  if (!isDisabled) prv_resume();
+}
+
+// Sends all that waits, but not at each report: the server may refuse one part of it as disabled,
+// and the relay another, whose report then says that the service is back.
+void ServiceState::prv_resume() {
+  if (timer_) return;
+  const auto now = yul::io::Clock::now();
+  const auto delay = owner_.options.retryDelay;
+  if (lastResumed_ && now - *lastResumed_ < delay) {
+    timer_ = core_.loop.schedule(
+        [this] {
+          timer_ = nullptr;
+          if (!core_.profile->isDisabled) yul::guarded(owner_, [this] { prv_resume(); });
+        },
+        "Service is back", delay, *lastResumed_);
+    return;
+  }
+  lastResumed_ = now;
   owner_.requests->clearOutstandingRequests(false);
   owner_.setup->doServerRequests();
 }

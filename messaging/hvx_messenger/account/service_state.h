@@ -1,10 +1,15 @@
 #pragma once
 
 #include <chrono>
+#include <memory>
 #include <optional>
 
 #include "messaging/hvx_messenger/hvx_messenger.h"
 #include "runtime/io/clock.h"
+
+namespace yul::io {
+class TimerTask;
+}
 
 namespace kmx::core {
 
@@ -15,6 +20,7 @@ struct ServerRequest;
 class ServiceState : public yul::Concern<HvxMessenger> {
  public:
   using Concern::Concern;
+  ~ServiceState();
 
   // Two errors disable the service; every other one shows that it is there.
   void updateServiceDisabled(yul::hvx::DeliveryInfo::Error::type error, const char* source,
@@ -26,9 +32,11 @@ class ServiceState : public yul::Concern<HvxMessenger> {
   void onYulImDeliveryInfo(const yul::hvx::DeliveryInfo& info);
 
  private:
+  void prv_resume();
   bool prv_findNewServer(const yul::hvx::DeliveryInfo& info, const ServerRequest& request);
 
-  std::optional<yul::io::Clock::time_point> lastServerReset_;
+  std::optional<yul::io::Clock::time_point> lastResumed_, lastServerReset_;
+  std::shared_ptr<yul::io::TimerTask> timer_;  // to resume later
 };
 
 }  // namespace kmx::core

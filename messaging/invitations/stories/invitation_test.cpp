@@ -200,6 +200,32 @@ TEST_F(Invitations, WhoseConfirmationsTimeOutNeedNoSecondAcceptance) {
   EXPECT_EQ(std::ranges::count_if(server.packets(), isInvitation), 2);
 }
 
+TEST_F(Invitations, ThatAreRefusedWhileTheServiceIsDisabledGoAgainOnlyAfterAWhile) {
+  ann.sleep({});
+  startAsStrangers({ann, bob});
+  server.intercept([&](const server::Packet& packet) -> std::optional<server::Verdict> {
+    const bool isDisabled = carries(packet, yul::yul_im::Message::UserProfileRequest);
+    if (packet.from != ann.pin || (!isDisabled && !isInvitation(packet))) return std::nullopt;
+    return server::Verdict{server::Fate::Refuse, isDisabled ? 14 : 6};
+  });
+  ann.say(R"({"profileChange":{"displayName":"Annie"}})");
+  ann.seesGlobal("setupState", R"({"state":"Disabled"})");
+  invite(ann, bob);
+  for (int i = 0; i < 20; ++i) {  // each comes after the reports on what was sent before it
+    forge(cat.pin, ann, "hi", {});
+    server.awaitSettled(ann.pin);
+  }
+  EXPECT_LE(std::ranges::count_if(server.packets(), isInvitation), 3);
+
+  server.behave();
+  ann.sleep(std::chrono::minutes(5));
+  asked(bob);
+  eventually("her name", [&] {
+    const auto lock = server.use<server::Messaging>();
+    return server.findAccount(ann.pin)->displayName == "Annie";
+  });
+}
+
 TEST_F(Invitations, AnAcceptanceCanBeTakenBackBeforeTheInviterHearsOfIt) {
   startAsStrangers({ann, bob});
   invite(ann, bob);
