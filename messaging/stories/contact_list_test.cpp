@@ -156,6 +156,17 @@ TEST_F(ContactLists, ANewContactStaysThoughTheServerHasChangedTheListMeanwhile) 
   EXPECT_EQ(countSent(Message::DeleteContactBlob), 0u);
 }
 
+TEST_F(ContactLists, AnEntryThatNoPacketHoldsDoesntKeepTheOthersFromTheServer) {
+  ann.setUp({bob, cat});
+  start({ann});
+  messaging()->send(ann.pin, RegistrationInfo(std::string(65500, 'p'), bob.registrationId, {}),
+                    bob);
+  ann.awaitLog("Updated registration password");
+  ann.say(R"({"requestListChange":{"type":"user","elements":[{"uri":"$","nickname":"Kitty"}]}})",
+          uriOf(cat));
+  EXPECT_THAT(inStep(ann), ElementsAre("1 Contacts", "2b000002 in 1 ", "2c000003 in 1 Kitty"));
+}
+
 TEST_F(ContactLists, AServerThatRefusesForEverIsntAskedAllTheTime) {
   ann.setUp({bob});
   start({ann});

@@ -172,6 +172,12 @@ std::unique_ptr<im::ServerMessageTle> ContactList::prv_messageFor(const Row& row
                                               std::move(categories), {}, true, nextVersion, action,
                                               Operation::DeltaUpdate, {}, {}, {}, {}));
     if (row.inviteMethod) update->inviteMethod = im::InviteMethod::type{*row.inviteMethod};
+    try {
+      std::string bytes;
+      update->write(bytes);
+    } catch (const im::invalid_message& error) {  // as a contact's texts may be too long
+      throw unusable_row(error.what());
+    }
     return update;
   };
 
