@@ -250,6 +250,7 @@ TEST_F(Writing, AboutAContactsNews) {
 TEST_F(Writing, TypingShowsUntilTheTextComesOrItRunsOut) {
   bob.options.settings.core["typing.expiryTime"] = "3600";
   ann.options.settings.core["typing.expiryTime"] = "1";
+  bob.setClock({});
   startAsContacts({ann, bob});
   const auto chat = talk(ann, bob);
   const auto type = [](Phone& phone, const std::string& uri) {
@@ -262,6 +263,7 @@ TEST_F(Writing, TypingShowsUntilTheTextComesOrItRunsOut) {
   write(ann, chat.own, "done");
   bob.seesRemoved("typingUser", R"({"userUri":"$"})", userOf(bob, ann));
 
+  bob.setClock(std::chrono::minutes(10));
   type(bob, chat.other);
   ann.seesRemoved("typingUser", R"({"conversationUri":"$"})", chat.own);
 }

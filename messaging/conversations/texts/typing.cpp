@@ -3,6 +3,7 @@
 #include "messaging/conversations/chats/private_chats.h"
 #include "messaging/conversations/common.h"
 #include "protocol/contacts/notifications.h"
+#include "runtime/io/clock.h"
 
 namespace kmx::core {
 
@@ -37,8 +38,10 @@ void Typing::typingNotification(const data::JsonReader& body) {
   }
 }
 
+// What the others write has the relay's time.
 bool Typing::prv_isLively(const Conversation& conversation) const {
-  const auto now = data::now();
+  using yul::io::WallClock;
+  const auto now = WallClock::network().value_or(WallClock::now()) / std::chrono::seconds(1);
   YUL_LOG(6) << owner_ << ": Checking if last message timestamp=" << conversation.messageTimestamp
              << " is older than now=" << now << " less threshold=" << typingRecentMessageThreshold
              << " seconds";
