@@ -4,6 +4,7 @@
 #include "runtime/json/reader.h"
 #include "runtime/json/writer.h"
 #include "runtime/log/log.h"
+#include "runtime/text/utf.h"
 #include "store/keys/user_key_exchange.h"
 #include "store/people/account_move.h"
 #include "store/people/blocking.h"
@@ -11,6 +12,7 @@
 #include "store/people/collateral_changes.h"
 #include "store/people/contact_list_request.h"
 #include "store/people/invitation.h"
+#include "store/people/text_limits.h"
 #include "store/query.h"
 
 namespace kmx::data {
@@ -114,13 +116,15 @@ Contact Contact::prv_store(MasterDb& db, User&& user, const Fields& fields) {
     contact.user.collateral().movedContacts.push_back(
         {contact.user.uri(), contact.user.details.categoryId, category});
   }
-  if (fields.nickname && *fields.nickname != contact.user.nickname) {
+  auto nickname = fields.nickname;
+  if (nickname) yul::string::utf8::truncate(*nickname, maxNickname);
+  if (nickname && *nickname != contact.user.nickname) {
     contact.user.changes |= User::NicknameChanged;
   }
   Update(db, "Contacts")
       .put("CategoryId", category)
       .set("ServerPin", fields.serverPin)
-      .set("Nickname", fields.nickname)
+      .set("Nickname", nickname)
       .put("EncryptedEncryptionKey", Bytes{fields.encryptedEncryptionKey})
       .put("RegistrationPassword", fields.registrationPassword)
       .where("UserId", contact.user.id)
@@ -194,15 +198,17 @@ Contact Contact::addOrUpdate(MasterDb& db, const Invitation& invitation, const P
     user.assignRegId(db, *regId);
   }
   user.update(db, {.displayName = displayName, .clientVersion = clientVersion});
-  auto categoryId = invitation.categoryId;
-  if (!categoryId && user.isContact()) categoryId = user.details.categoryId;
+  // Who is a contact already may have been moved and renamed since he was invited.
+  const auto categoryId =
+      user.isContact() ? std::optional(user.details.categoryId) : invitation.categoryId;
+  std::optional<std::string> nickname;
+  if (user.nickname.empty() && !invitation.nickname.empty()) nickname = invitation.nickname;
   if (invitation.vanityPin) user.setVanityPin(db, *invitation.vanityPin);
-  Contact contact = prv_store(
-      db, std::move(user),
-      {.nickname = invitation.nickname.empty() ? std::nullopt : std::optional(invitation.nickname),
-       .encryptedEncryptionKey = encryptedEncryptionKey,
-       .registrationPassword = registrationPassword,
-       .categoryId = categoryId});
+  Contact contact = prv_store(db, std::move(user),
+                              {.nickname = nickname,
+                               .encryptedEncryptionKey = encryptedEncryptionKey,
+                               .registrationPassword = registrationPassword,
+                               .categoryId = categoryId});
 
   // What the user told while he was being invited.
   Changes changes{ContactWithPin(contact.user)};

@@ -242,6 +242,29 @@ TEST_F(People, BlockingAllMatchesEveryType) {
   EXPECT_THROW(UserBlockedItem::add(db, contact(a, 1).user.uri(), Type::All), db_error);
 }
 
+TEST_F(People, AnInvitationNamesAndPlacesOnlyANewContact) {
+  for (const auto id : {1, 2, 3}) Category::addOrUpdate(db, id, "Category", id == 1);
+  std::string name;
+  for (int i = 0; i < 64; ++i) name += "я";
+  const auto sent = Invitation::createOutbound(
+      db, {.pin = b, .nickname = name + "яя", .cookie = 10, .categoryId = 2});
+  const auto confirm = [&] {
+    return Contact::addOrUpdate(db, sent, b, "B", 2560, 1002, "key", "password");
+  };
+  const auto contact = confirm();
+  EXPECT_EQ(contact.user.nickname, name);
+  EXPECT_EQ(contact.user.details.categoryId, 2);
+
+  Contact::Changes changes{contact};
+  changes.categoryId = 3;
+  EXPECT_TRUE(Contact::update(db, changes));
+  User::applyChange(request(),
+                    json(R"({"uri":")" + contact.user.uri().text() + R"(","nickname":"Bee"})"));
+  const auto again = confirm().user;
+  EXPECT_EQ(again.nickname, "Bee");
+  EXPECT_EQ(again.details.categoryId, 3);
+}
+
 TEST_F(People, InvitationsBecomeContacts) {
   using Method = Invitation::Method;
   const auto inbound = Invitation::createInbound(

@@ -15,6 +15,7 @@
 #include "store/people/collateral_changes.h"
 #include "store/people/contact_list_request.h"
 #include "store/people/emittable_user.h"
+#include "store/people/text_limits.h"
 #include "store/profile/profile.h"
 #include "store/query.h"
 
@@ -428,7 +429,7 @@ bool User::applyChange(const ListRequest& request, const JsonReader& element) {
                  << " who has no associated contact";
       return false;
     }
-    yul::string::utf8::truncate(*nickname, 64);
+    yul::string::utf8::truncate(*nickname, maxNickname);
     if (*nickname != user.nickname) {
       Query(request.db, "update Contacts set Nickname = @nickname where ContactId = @id")
           .bind("@nickname", *nickname)
