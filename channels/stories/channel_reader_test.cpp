@@ -166,7 +166,7 @@ TEST_F(ChannelReader, AnAvatarThatChangesAllTheTimeIsFetchedWhenItIsAskedFor) {
 }
 
 TEST_F(ChannelReader, HypesAndReadsPostsAndSeesTheirCounts) {
-  beginWithChannel({ann, bob});
+  beginWithChannel({ann, bob, cat});
   const auto first = post("first"), second = post("second");
   bob.seesIn("channelPost", R"({"id":"$"})", second);
   constexpr auto hype = R"({"channelMarkPostAsHyped":{"channelUri":"$","postId":"$","hype":$}})";
@@ -180,8 +180,12 @@ TEST_F(ChannelReader, HypesAndReadsPostsAndSeesTheirCounts) {
           news, first, news, second);
   ann.seesIn("post", R"({"id":"$","likeCount":"1","readCount":"1"})", first);
   EXPECT_THAT(each("likeCount", ann.list("recentChannelPosts")), ElementsAre("0", "1"));
+  cat.say(hype, news, first, true);
+  cat.seesIn("post", R"({"id":"$","hyped":true,"likeCount":"2"})", first);
+  const auto again = page(bob, "channelPost", news).at(1);
+  EXPECT_TRUE(again.matches(R"({"hyped":true,"isRead":true,"likeCount":"2"})")) << again;
   bob.say(hype, news, first, false);
-  bob.seesIn("post", R"({"id":"$","hyped":false,"likeCount":"0"})", first);
+  bob.seesIn("post", R"({"id":"$","hyped":false,"likeCount":"1"})", first);
 
   bob.say(R"({"channelMarkAsRead":{"channelUri":"$"}})", news);
   bob.sees(R"({"listChange":{"type":"channel","elements":[{"hasNewPost":false}]}})");

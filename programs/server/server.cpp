@@ -29,7 +29,11 @@ Call callOf(const HttpServer::Request& request) {
     const auto name = pair.substr(0, pair.find('='));
     call.query[decoded(name)] = decoded(pair.erase(0, name.size() + 1));
   }
-  const std::string token = request.headers.get("X-QAID-Token");
+  std::string token = request.headers.get("X-QAID-Token");
+  if (token.empty()) {
+    token = request.headers.get("X-Pavane-User-Auth");
+    token.erase(0, token.find(' ') + 1);  // the scheme
+  }
   if (platform::tokens::isGenuine(token, identityKey))
     call.ecoId = token.substr(0, token.find(';'));
   return call;
@@ -145,6 +149,11 @@ void Server::demandLogin(std::string pattern, std::string user) {
   logins_.emplace_back(std::move(pattern), std::move(user));
 }
 
+void Server::demandToken(std::string pattern) {
+  const std::lock_guard lock(mutex_);
+  tokenLogins_.push_back(std::move(pattern));
+}
+
 Reply Server::prv_serve(const HttpServer::Request& request) {
   const std::lock_guard lock(mutex_);
   Call call = callOf(request);
@@ -153,9 +162,14 @@ Reply Server::prv_serve(const HttpServer::Request& request) {
     if (!call.matches(pattern)) continue;
     if (auto challenge = demandDigest(request, user, secret)) return *challenge;
   }
+  const auto fits = [&](const auto& pattern) { return call.matches(pattern); };
+  if (call.ecoId.empty() && std::ranges::any_of(tokenLogins_, fits)) {
+    return {.status = 401,
+            .headers = {R"(WWW-Authenticate: QAIDDigest realm="kmx", nonce="1", opaque="1")"}};
+  }
   Reply reply = prv_answer(call);
   if (spoiler_) spoiler_(call, reply);
-  if (std::ranges::any_of(held_, [&](const auto& pattern) { return call.matches(pattern); })) {
+  if (std::ranges::any_of(held_, fits)) {
     reply.wait = [this, before = releases_] {
       std::unique_lock lock(mutex_);
       changed_.wait(lock, [&] { return releases_ != before; });

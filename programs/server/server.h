@@ -46,6 +46,8 @@ class Server {
   void route(std::string pattern, Handler handler);
   // Requests of this pattern must log in with HTTP Digest, as that user with their token's secret.
   void demandLogin(std::string pattern, std::string user);
+  // Those of this one must name their user's token, which the core does only when it is asked.
+  void demandToken(std::string pattern);
   void deliver(const std::string& pin, platform::relay::Message message);
   void push(const std::string& pin, const std::string& contentType, const std::string& json);
   void report(const std::string& pin, platform::relay::Report report);
@@ -129,6 +131,7 @@ class Server {
   std::vector<Route> routes_;
   std::list<Route> scripts_;
   std::vector<std::pair<std::string, std::string>> logins_;  // patterns and users
+  std::vector<std::string> tokenLogins_;                     // patterns
   std::vector<std::string> held_;                            // patterns
   std::vector<Packet> heldPackets_;
   unsigned releases_ = 0;

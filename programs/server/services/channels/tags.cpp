@@ -5,6 +5,7 @@
 namespace server {
 
 Tags::Tags(Server& server) : Service(server) {
+  server.demandToken("* /tags/*");
   const auto change = [this](const Call& call) {
     auto& users = of(call.parts[0], call.parts[1]);
     call.method == "PUT" ? void(users.insert(call.ecoId)) : void(users.erase(call.ecoId));
