@@ -163,7 +163,7 @@ void Chat::prv_findOrCreate(User& sender, const std::string& given,
     isShownAgain = isAdded = true;
     YUL_LOG(6) << className << ": Un-hid existing 1:1 channel chat; assigned uri=" << uri;
   }
-  if (externalId != given) {
+  if (externalId != given || externalId.empty()) {
     if (isBlocked(db(), given)) {
       YUL_LOG(4) << className << ": Refusing to update externalId to '" << given
                  << "' since it is currently blocked";
@@ -173,20 +173,22 @@ void Chat::prv_findOrCreate(User& sender, const std::string& given,
   }
 }
 
-// The reader chooses it, but none that another chat has.
+// The reader chooses it, but none that another chat has. He has none any more if he has removed the
+// chat before his text could go.
 void Chat::prv_takeExternalId(const std::string& given) {
   const auto old = externalId;
-  if (!Query(db(), "select 1 from Conversations where ExternalId = @id")
-           .bind("@id", given)
-           .next()) {
+  if (!given.empty() && !Query(db(), "select 1 from Conversations where ExternalId = @id")
+                             .bind("@id", given)
+                             .next()) {
     externalId = given;
   } else if (externalId.empty()) {
     assignFreshExternalId();
   }
-  if (old.empty() || externalId == old) return;
+  if (externalId == old) return;
+  externalIdChanged = true;
+  if (old.empty()) return void(isAdded = true);  // without one it isn't listed
   YUL_LOG(5) << className << ": Remote party changed externalId; old=" << old
              << "; new=" << externalId;
-  externalIdChanged = true;
 }
 
 bool Chat::isChannelChat(MasterDb& db, const std::string& externalId) try {

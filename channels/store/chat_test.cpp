@@ -114,6 +114,19 @@ TEST_F(ChatTest, TheOwnerHearsFromEachReader) {
   EXPECT_THROW(receive(ann, "BAD"), kmx::data::Conversation::blocked);
   EXPECT_TRUE(receive(ann, "EXT3").externalIdChanged);
 
+  // Who has removed the chat meanwhile names none; without one it wouldn't be listed.
+  const auto stored = [&] {
+    return db.value("select ExternalId from Conversations where ConversationId = " +
+                    std::to_string(chat.id));
+  };
+  receive(ann, "");
+  EXPECT_EQ(stored(), "EXT3");
+  for (const char* given : {"", "EXT3"}) {
+    db.run("update Conversations set ExternalId = null where ExternalId = '" + stored() + "'");
+    EXPECT_TRUE(receive(ann, given).isAdded);
+    EXPECT_NE(stored(), "NULL");
+  }
+
   // Hidden chats come back under another URI; who left may come back as long as chats are allowed.
   EXPECT_TRUE(kmx::data::Conversation::hide(db, chat.id));
   const auto shown = receive(ann, "EXT4");

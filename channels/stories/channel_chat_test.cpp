@@ -62,6 +62,22 @@ TEST_F(ChannelChat, AReaderChatsWithTheOwnerAndLeaves) {
   EXPECT_THAT(bob.sql("select 1 from Users where ChannelOwnerPin is not null"), IsEmpty());
 }
 
+TEST_F(ChannelChat, ATextWhoseChatWasRemovedBeforeItWentStaysWithTheOwner) {
+  beginWithChannel({ann, bob});
+  startOwnersChat();
+  bob.say(R"({"requestListChange":{"type":"global","elements":[
+                {"name":"dataBackup","value":{"backupFile":"b.bak"}}]}})");
+  treat(Type::ChannelAddressRequest, {server::Fate::Hold});
+  write(bob, chat, "hello");
+  awaitSent(bob, Type::ChannelAddressRequest);
+  stop(bob, chat);  // with a backup it is only hidden
+  bob.seesRemoved("conversation", R"({"conversationUri":"$"})", chat);
+  server.release();
+  const auto text = gets(ann, "hello");
+  ann.restart();
+  EXPECT_THAT(each("conversationUri", ann.list("conversation")), ElementsAre(chatOf(text)));
+}
+
 TEST_F(ChannelChat, WhomTheOwnerHasBlockedDoesntReachHim) {
   beginChatting();
   ann.say(R"({"contactRemove":{"uri":"$","ignore":true}})", userOf(ann, bob));
