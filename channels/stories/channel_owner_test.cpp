@@ -246,6 +246,22 @@ TEST_F(ChannelOwner, HearsNothingOfAPostThatHeRemovedBeforeItFailed) {
   EXPECT_THAT(server.calls("POST /channelfiles/*"), SizeIs(1));
 }
 
+TEST_F(ChannelOwner, APostOnItsWayGoesWithTheChannelThoughThatIsFeatured) {
+  constexpr auto feeds = "POST /kmxchannels/channels/C1/feeds/";
+  beginWithChannel({ann});
+  service()->featured = {"C1"};
+  ann.list("featuredChannel");
+  server.hold(feeds);
+  ann.say(R"({"requestListAdd":{"type":"pendingPost","elements":[
+                {"channelUri":"$","content":"late"}]}})",
+          news);
+  server.awaitCall(feeds);
+  ann.say(R"({"channelRemoveOwned":{"channelUri":"$"}})", news);
+  ann.seesRemoved("pendingPost", R"({"id":"1"})");
+  EXPECT_THAT(ann.list("pendingPost"), IsEmpty());
+  server.release();
+}
+
 TEST_F(ChannelOwner, APostThatFailsStaysWithItsReason) {
   ann.options.settings.core["channels.maxImageSize"] = "5";
   beginWithChannel({ann});

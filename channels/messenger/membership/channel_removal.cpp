@@ -57,6 +57,8 @@ bool remove(db::MasterDb& db, const Channel& channel, Removed& removed) {
       rows >> pendingPost;
       removed.pendingPosts.emplace_back(pendingPost);
     }
+    // With the channel's data they would go by themselves, but that of one that is featured stays.
+    db::Query(db, "delete from PendingPosts where ChannelExternalId = @id").bind("@id", *id).run();
   }
   if (!Channel::remove(db, *channel.channelId, &removed)) return false;
   // The posts of one that is featured or recommended stay.
