@@ -159,6 +159,7 @@ TEST_F(ChannelComments, FlaggedPostsReachTheOwnerUntilHeIgnoresThem) {
   const auto other = post("other");
   for (auto& stored : service()->channels.at("C1").posts) stored.flaggers = {"somebody"};
   EXPECT_THAT(each("id", ann.list("flaggedChannelPost", news)), ElementsAre(postId, other));
+  ann.seesIn("recentChannelPosts", R"({"id":"$","flagCount":"1"})", other);
   ann.say(request, "channelIgnorePostFlag", news, postId);
   ann.seesRemoved("flaggedChannelPost", R"({"id":"$"})", postId);
   server.awaitCall("GET /kmxchannels/*/flaggedFeeds", 2);
@@ -173,7 +174,9 @@ TEST_F(ChannelComments, TheAuthorOfAFlaggedCommentIsBlocked) {
   cat.seesIn("channelPostComment", R"({"id":"$","flagged":true})", rude);
   ann.seesIn("flaggedChannelPostComment", R"({"postId":"$","id":"$"})", postId, rude);
   ann.seesIn("comment", R"({"content":"rude","flagCount":"1"})");
+  service()->channels.at("C1").posts.back().flaggers = {"somebody"};
   EXPECT_THAT(each("id", ann.list("flaggedChannelPostComment", news)), ElementsAre(rude));
+  ann.seesIn("recentChannelPosts", R"({"id":"$","flagCount":"1"})", postId);
 
   ann.say(R"({"channelBlockUser":{"channelUri":"$","block":true,"postId":"$","commentId":"$"}})",
           news, postId, rude);

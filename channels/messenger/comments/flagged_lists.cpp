@@ -150,6 +150,7 @@ void Moderation::requestFlaggedPosts(const SendArgs& args, Purpose purpose) {
     }
     takeList(core_, channelId, flagged, args, purpose);
     sendList(core_.ui, listElements, list::post, posts);
+    owner_.posts->publishStored(channelId, posts);
   };
   prv_requestFlagged<FlaggedChannelPost>(args, purpose, onList);
 }
@@ -174,6 +175,7 @@ void Moderation::requestFlaggedComments(const SendArgs& args, Purpose purpose) {
     }
     takeList(core_, channelId, flagged, args, purpose);
     sendList(core_.ui, listElements, list::post, posts);
+    owner_.posts->publishStored(channelId, posts);
     sendList(core_.ui, listElements, list::comment, comments);
   };
   prv_requestFlagged<FlaggedChannelComment>(args, purpose, onList);

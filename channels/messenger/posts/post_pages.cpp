@@ -89,13 +89,7 @@ void Posts::prv_onChannelPostsResponse(const std::string& channelId,
   if (!page.images.empty()) sendList(core_.ui, listElements, list::postImage, page.images);
   sendList(core_.ui, sparseElements, list::channelPost, page.posts,
            page.posts.empty() && !range.isAscending ? unbounded(page.args) : page.args);
-  if (!page.isOlder) {
-    publishRecent(channelId, page.posts, {});
-  } else if (!Channel::isUpdateHidden(core_.db, channelId)) {
-    auto stored = page.posts;
-    std::erase_if(stored, [](const Post& post) { return !post.id; });
-    sendList(core_.ui, listChange, list::recentChannelPosts, stored);
-  }
+  page.isOlder ? publishStored(channelId, page.posts) : publishRecent(channelId, page.posts, {});
   sendList(core_.ui, listRemove, list::post, page.vanished);
   page.vanished.insert(page.vanished.end(), page.trimmed.begin(), page.trimmed.end());
   publishRecent(channelId, {}, page.vanished);

@@ -63,6 +63,12 @@ void Posts::publishRecent(const std::string& channelId, std::span<const Post> po
   sendList(core_.ui, listRemove, list::recentChannelPosts, removed);
 }
 
+void Posts::publishStored(const std::string& channelId, std::vector<Post> posts) {
+  if (Channel::isUpdateHidden(core_.db, channelId)) return;
+  std::erase_if(posts, [](const Post& post) { return !post.id; });
+  sendList(core_.ui, listChange, list::recentChannelPosts, posts);
+}
+
 void Posts::publishChanges(const std::string& channelId, std::span<const Post::Fields> changes,
                            SendArgs args) {
   args.id = uriOf(channelId);

@@ -55,6 +55,8 @@ class Posts : public yul::Concern<ChannelMessenger> {
                      const Post::Removed& removed);
   void publishChanges(const std::string& channelId, std::span<const Post::Fields> changes,
                       kmxds::SendArgs args);
+  // To the recent ones, those among posts that were read as an older page's: they may have changed.
+  void publishStored(const std::string& channelId, std::vector<Post> posts);
   void setHasNewPost(const std::string& channelId, bool hasNewPost);
 
  private:
