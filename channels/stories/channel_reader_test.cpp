@@ -266,6 +266,27 @@ TEST_F(ChannelReader, FeaturedChannelsAreFetchedOnceAndOutliveASubscription) {
   expectNothingLeft(bob);
 }
 
+TEST_F(ChannelReader, APostThatWasDeletedWhileHeWasAwayIsGoneWhenHeComesBack) {
+  beginWithChannel({bob});
+  addPosts(1);
+  service()->featured = {"C1"};  // so that its posts stay
+  bob.list("featuredChannel");
+  const std::string postId = page(bob, "channelPost", news).at(0)["id"];
+  bob.say(R"({"channelUnsubscribe":{"channelUri":"$"}})", news);
+  bob.seesGlobal("hasNewChannelUpdate", "false");
+
+  service()->channels.at("C1").posts.clear();
+  subscribe(bob, news);
+  bob.seesRemoved("post", R"({"id":"$"})", postId);
+  EXPECT_THAT(bob.list("recentChannelPosts"), IsEmpty());
+
+  // Nor is one new that goes before he has seen it.
+  addPosts(1), page(bob, "channelPost", news);
+  service()->channels.at("C1").posts.clear();
+  page(bob, "channelPost", news);
+  bob.seesGlobal("hasNewChannelUpdate", "false");
+}
+
 TEST_F(ChannelReader, TheFeaturedListBringsAPostThatWasMissedAndLosesARestrictedChannel) {
   bob.options.settings.core["channels.featured.maxCachedSize"] = "1";
   beginWithChannel({bob});

@@ -93,6 +93,7 @@ void Posts::prv_onChannelPostsResponse(const std::string& channelId,
   sendList(core_.ui, listRemove, list::post, page.vanished);
   page.vanished.insert(page.vanished.end(), page.trimmed.begin(), page.trimmed.end());
   publishRecent(channelId, {}, page.vanished);
+  if (!page.vanished.empty()) owner_.globals->clearHasNewChannelUpdate();
   if (!page.posts.empty()) owner_.globals->setHasNewChannelUpdate();
   if (page.hasNewPost) setHasNewPost(channelId, true);
 }
@@ -105,25 +106,16 @@ Posts::Page Posts::prv_storePage(const std::string& channelId, const ChannelList
   const yul::db::LargeCache cache;  // each post touches the same pages
   Transaction transaction(db.database());
   std::optional<std::string> newestBefore;
-  std::vector<std::pair<std::string, std::string>> cachedBefore;
-  if (Channel::exists(db, channelId)) {
+  const bool isStored = Channel::exists(db, channelId);
+  if (isStored) {
     newestBefore = Post::latestSequence(db, channelId);
     page.isOlder = !range.isAscending && range.from && newestBefore >= range.args.maxId;
-    // Only the whole newest page says which posts there are.
-    if (!range.isAscending && !range.from && range.limit >= limit) {
-      Post::loadSequences(db, channelId, cachedBefore);
-    }
   }
   page.posts =
       prv_readPostsResponse(channelId, entity, changed,
                             {.isOlderPage = page.isOlder, .newestBefore = newestBefore}, page.args);
-  for (const auto& [externalId, sequence] : cachedBefore) {
-    if (changed.contains(externalId) ||
-        std::ranges::count(page.posts, externalId, &Post::externalId)) {
-      continue;
-    }
-    if (!Post::remove(db, externalId)) throw db_error("Can't remove post " + externalId);
-    page.vanished.emplace_back("id", sequence);
+  if (isStored && !range.isAscending && !range.from && range.limit >= limit) {
+    page.vanished = prv_removeVanished(channelId, page.posts, changed);
   }
   if (!page.isOlder) {
     Post::enforceCacheLimit(db, channelId, limit, page.trimmed);
@@ -132,6 +124,23 @@ Posts::Page Posts::prv_storePage(const std::string& channelId, const ChannelList
   }
   transaction.commit();
   return page;
+}
+
+// Only the whole newest page says which posts there are.
+Posts::Post::Removed Posts::prv_removeVanished(const std::string& channelId,
+                                               const std::vector<Post>& newest,
+                                               const Changed& changed) {
+  std::vector<std::pair<std::string, std::string>> stored;
+  Post::loadSequences(core_.db, channelId, stored);
+  Post::Removed vanished;
+  for (const auto& [externalId, sequence] : stored) {
+    if (changed.contains(externalId) || std::ranges::count(newest, externalId, &Post::externalId)) {
+      continue;
+    }
+    if (!Post::remove(core_.db, externalId)) throw db_error("Can't remove post " + externalId);
+    vanished.emplace_back("id", sequence);
+  }
+  return vanished;
 }
 
 // Widens the arguments' bounds to the posts. One that has changed since the page was asked for is
@@ -200,14 +209,15 @@ void Posts::prv_onRefreshPostsResponse(const std::string& channelId, const Chang
   Post::setIsNewForChannel(core_.db, channelId, true);
   SendArgs args{.id = uriOf(channelId)};
   const auto posts = prv_readPostsResponse(channelId, response.entity, changed, {}, args);
-  Post::Removed trimmed;
-  Post::enforceCacheLimit(core_.db, channelId, owner_.options.maxCachedPosts, trimmed);
+  auto removed = prv_removeVanished(channelId, posts, changed);
+  const auto vanished = removed;
+  Post::enforceCacheLimit(core_.db, channelId, owner_.options.maxCachedPosts, removed);
   transaction.commit();
 
-  if (posts.empty()) return;
-  sendList(core_.ui, sparseElements, list::channelPost, posts, args);
-  publishRecent(channelId, posts, trimmed);
-  owner_.globals->setHasNewChannelUpdate();
+  if (!posts.empty()) sendList(core_.ui, sparseElements, list::channelPost, posts, args);
+  sendList(core_.ui, listRemove, list::post, vanished);
+  publishRecent(channelId, posts, removed);
+  if (!posts.empty()) owner_.globals->setHasNewChannelUpdate();
 } catch (const json_error& e) {
   YUL_LOG(4) << messengerName
              << ": Can't parse posts response for channelId=" << inQuotes(channelId) << ": "

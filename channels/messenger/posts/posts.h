@@ -72,6 +72,8 @@ class Posts : public yul::Concern<ChannelMessenger> {
   std::vector<Post> prv_readPostsResponse(const std::string& channelId, const std::string& entity,
                                           const Changed& changed, Reading reading,
                                           kmxds::SendArgs& args);
+  Post::Removed prv_removeVanished(const std::string& channelId, const std::vector<Post>& newest,
+                                   const Changed& changed);
   void prv_onRefreshPostsResponse(const std::string& channelId, const Changed& changed,
                                   const yul::http::Response& response);
   bool prv_onGetPostResponse(const std::string& channelId, const std::string& postId,
