@@ -24,6 +24,18 @@ struct WrongClock : GroupChatStory {
     phone.setClock(ahead);
     phone.start();
   }
+  // Both end at that time, and one comes again each day.
+  static void addAppointments(Phone& phone, const Group& group, std::int64_t end) {
+    phone.groups.say(R"({"requestListAdd":{"type":"groupCalendarAppointment","id":"$","elements":[
+        {"subject":"once","start":$,"end":$},
+        {"subject":"daily","start":$,"end":$,"recurrence":{"frequency":"daily"}}]}})",
+                     uriOf(phone, group), end - 60, end, end - 60, end);
+    phone.groups.seesIn("groupEventsUpcoming", R"({"subject":"daily"})");
+  }
+  static void seesTheirEnd(Phone& phone, std::int64_t end) {
+    phone.groups.seesIn("groupEventsUpcoming", R"({"subject":"daily","end":"$"})", end + 86400);
+    phone.groups.seesRemoved("groupEventsUpcoming", "{}");
+  }
 };
 INSTANTIATE_TEST_SUITE_P(, WrongClock, WrongClock::kinds(), WrongClock::nameOf);
 
@@ -44,6 +56,7 @@ TEST_P(WrongClock, RemovesNobodyWhoIsAway) {
 TEST_P(WrongClock, KeepsAndSendsAllTexts) {
   const Group team = meetUnderClocks({ann, bob}, GetParam());
   converse(team, ann, bob, "hello");
+  addAppointments(ann, team, std::time(nullptr) + 86400);
   server.stopRelay();
   restartAt(ann, -16 * year);
   write(ann, chatOf(ann, team), "offline");
@@ -51,7 +64,8 @@ TEST_P(WrongClock, KeepsAndSendsAllTexts) {
   server.startRelay();
   gets(bob, "offline");
 
-  restartAt(ann, year);
+  restartAt(ann, 2 * year);
+  EXPECT_THAT(ann.groups.list("groupCalendarAppointment", uriOf(ann, team)), SizeIs(2));
   for (Phone* phone : {&ann, &bob}) {
     EXPECT_THAT(textsOn(*phone, chatOf(*phone, team)),
                 testing::UnorderedElementsAre("hello", "offline"));
@@ -73,6 +87,29 @@ TEST_P(WrongClock, KeepsWhatIsWrittenAfterDaysAway) {
   converse(team, bob, ann, "hello");
   ann.settle();
   EXPECT_THAT(textsOn(ann, chatOf(ann, team)), testing::UnorderedElementsAre("hello", "offline"));
+}
+
+TEST_F(WrongClock, KeepsNoAppointmentThatHasEnded) {
+  const Group team = meetUnderClocks({ann, bob}, Plain);
+  const std::int64_t end = std::time(nullptr) + 3600;
+  ann.setClock(10min);
+  addAppointments(ann, team, end);
+  ann.setClock(0s);  // while it is awaited
+  for (int i = 0; i < 2; ++i) ann.sleep(55min), ann.settle();
+  seesTheirEnd(ann, end);
+
+  // The battery was empty, and the relay can't be reached yet.
+  const std::int64_t past = std::time(nullptr) - 3600;
+  server.stopRelay();
+  bob.stop();
+  std::filesystem::remove(bob.home() / "kmxcore/clock");
+  bob.setClock(-16 * year);
+  bob.start();
+  addAppointments(bob, team, past);
+  server.startRelay();
+  write(ann, chatOf(ann, team), "hello");
+  gets(bob, "hello");
+  seesTheirEnd(bob, past);
 }
 
 TEST_P(WrongClock, HidesNeitherInvitationsNorNews) {

@@ -15,6 +15,7 @@
 #include "groups/core/ui/global.h"
 #include "groups/core/ui/globals_manager.h"
 #include "groups/core/ui/response_manager.h"
+#include "groups/media/appointments/upcoming_events.h"
 #include "groups/media/pictures/picture_files.h"
 #include "groups/media/pictures/picture_manager.h"
 #include "groups/media/transfers/persisted_picture_transfer_manager.h"
@@ -62,6 +63,7 @@ void Core::onTransportConnected(bool connected) {
 
 void Core::onTimeJumped() {
   core_.conversations.expiry->scheduleExpiryTimer();
+  yul::guarded(logName, [&] { core_.calendar.upcoming->updateNextEvent(); });
   for (auto* sender : prv_senders()) yul::guarded(logName, [&] { sender->resumeSending(); });
 }
 

@@ -23,6 +23,7 @@ class Core {
     ContactManager& contacts;
     MembershipManager& membership;
     ConversationManager& conversations;
+    GroupCalendarManager& calendar;
     PictureManager& pictures;
     PersistedPictureTransferManager& transfers;
     BackupManager& backup;

@@ -53,6 +53,7 @@ Engine::Engine(Outside rest, const Options& options, const Setup& setup)
             .contacts = contacts,
             .membership = membership,
             .conversations = conversations,
+            .calendar = calendar,
             .pictures = pictures,
             .transfers = transfers,
             .backup = backup,

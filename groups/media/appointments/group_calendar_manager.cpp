@@ -166,7 +166,7 @@ bool GroupCalendarManager::getGroupCalendarAppointments(std::uint32_t groupId,
 // Each member's device does that for itself.
 bool GroupCalendarManager::prv_deleteOldEvent(const GroupCalendar& appointment) {
   constexpr char here[] = "::prv_deleteOldEvent: ";
-  const std::uint32_t now = GroupCalendar::now();
+  const auto now = static_cast<std::uint32_t>(utils::certainNowMs() / 1000);
   if (now < oneYear || appointment.hasUpcomingEvent(now - oneYear)) return false;
   YUL_LOG(6) << logName << here << "removing event=" << appointment.uri()
              << " from database because its last event was more than one year ago.";

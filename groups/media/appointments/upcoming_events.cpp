@@ -104,16 +104,26 @@ void UpcomingEvents::prv_updateGroupEventMapItem(const GroupCalendar& appointmen
     return prv_removeGroupEventMapItem(appointment.groupId(), uri);
   }
 
-  auto& ofGroup = groupEventMap_[appointment.groupId()];
-  ofGroup.erase(uri);  // with its timer
-  Shown& shown = ofGroup[uri];
+  Shown& shown = groupEventMap_[appointment.groupId()][uri];
   shown.end = next->end;
-  const std::chrono::seconds duration(shown.end - now);
+  prv_awaitEnd(shown, now);
+}
+
+// The clock of the day may have been corrected: a timer only stays while it is right to a second.
+void UpcomingEvents::prv_awaitEnd(Shown& shown, std::uint32_t now) {
+  using std::chrono::seconds;
+  constexpr char here[] = "::prv_updateGroupEventMapItem: ";
+  const auto duration = seconds(shown.end - now);
+  const auto due = yul::io::Clock::now() + duration + seconds(1);
+  if (shown.timer) {
+    if (abs(shown.timer->due() - due) < seconds(1)) return;
+    shown.timer->cancel();
+  }
   YUL_LOG(6) << logName << here << "Creating updateNextEvent callback dtNextEnd=" << shown.end
              << ", currentTime=" << now << ", duration=" << duration.count();
-  shown.timer = core_.loop.schedule(
-      [this] { yul::guarded(logName, [this] { prv_updateNextEvent(); }); },
-      "GroupCalendarManager::updateNextEvent", duration + std::chrono::seconds(1));
+  shown.timer =
+      core_.loop.schedule([this] { yul::guarded(logName, [this] { updateNextEvent(); }); },
+                          "GroupCalendarManager::updateNextEvent", duration + seconds(1));
 }
 
 void UpcomingEvents::prv_removeGroupEventMapItem(std::uint32_t groupId, const std::string& uri) {
@@ -122,16 +132,19 @@ void UpcomingEvents::prv_removeGroupEventMapItem(std::uint32_t groupId, const st
     ofGroup->second.erase(uri);
 }
 
-void UpcomingEvents::prv_updateNextEvent() {
+void UpcomingEvents::updateNextEvent() {
   constexpr char here[] = "::updateNextEvent: ";
   YUL_LOG(5) << logName << here << "Checking next events for update.";
   const std::uint32_t now = GroupCalendar::now();
   std::vector<std::pair<std::uint32_t, std::string>> ended;
-  for (const auto& [groupId, ofGroup] : groupEventMap_) {
+  for (auto& [groupId, ofGroup] : groupEventMap_) {
     YUL_LOG(5) << logName << here << "Checking group with id=" << groupId;
-    for (const auto& [uri, shown] : ofGroup) {
+    for (auto& [uri, shown] : ofGroup) {
       YUL_LOG(6) << logName << here << "Checking event: " << escape(uri);
-      if (shown.end > now) continue;
+      if (shown.end > now) {
+        prv_awaitEnd(shown, now);
+        continue;
+      }
       YUL_LOG(5) << logName << here << "event '" << escape(uri) << "' has an expired event";
       ended.emplace_back(groupId, uri);
     }

@@ -25,14 +25,15 @@ class UpcomingEvents : public yul::Concern<GroupCalendarManager> {
   void sendAdded(const data::GroupCalendar& appointment);    // if it has an occurrence left
   void sendChanged(const data::GroupCalendar& appointment);  // it joins, changes or leaves
   void sendRemoved(std::uint32_t groupId, const std::string& uri);
+  void updateNextEvent();  // all that have ended, or are awaited by a clock that was wrong
   bool forgetGroup(std::uint32_t groupId) { return groupEventMap_.erase(groupId); }
 
  private:
   struct Shown {
     ~Shown();
 
-    std::uint32_t end = 0;                      // of the occurrence
-    std::shared_ptr<yul::io::TimerTask> timer;  // if that is within a day
+    std::uint32_t end = 0;  // of the occurrence
+    std::shared_ptr<yul::io::TimerTask> timer;
   };
 
   void prv_sendEventUpcomingListMessage(ListKind kind, const data::GroupCalendar& appointment,
@@ -41,7 +42,7 @@ class UpcomingEvents : public yul::Concern<GroupCalendarManager> {
                                  std::uint32_t now);
   void prv_updateGroupEventMapItem(const data::GroupCalendar& appointment, std::uint32_t now);
   void prv_removeGroupEventMapItem(std::uint32_t groupId, const std::string& uri);
-  void prv_updateNextEvent();
+  void prv_awaitEnd(Shown& shown, std::uint32_t now);
 
   std::map<std::uint32_t, std::map<std::string, Shown>> groupEventMap_;  // by group, then by URI
 };
