@@ -52,12 +52,19 @@ TEST(GroupMedia, AProtectedPictureExpiresByThePolicyOfItsAuthor) {
     ASSERT_FALSE(std::filesystem::is_empty(folder));
     for (const auto shared = utils::nowMs(); utils::nowMs() == shared;) circle.loop.spin();
 
-    for (auto* member : {&circle.ann, &circle.bob}) {
-      member->ask(R"({"requestListAll":{"type":"groupPicture","id":"kgxpim://group/1"}})");
-      EXPECT_EQ(timesShown(*member, "listRemove"), isProtected ? 1u : 0u);
-      EXPECT_EQ(std::filesystem::is_empty((*member)->pictures.options.photosDirectory / "1"),
-                isProtected);
+    using yul::io::WallClock;
+    const WallClock::Time now = WallClock::now();
+    for (const auto network : {std::optional(now - std::chrono::days(2)), std::optional(now)}) {
+      WallClock::setNetwork(network);  // at first the device's clock is ahead of it
+      const bool isGone = isProtected && network == now;
+      for (auto* member : {&circle.ann, &circle.bob}) {
+        member->ask(R"({"requestListAll":{"type":"groupPicture","id":"kgxpim://group/1"}})");
+        EXPECT_EQ(timesShown(*member, "listRemove"), isGone ? 1u : 0u);
+        EXPECT_EQ(std::filesystem::is_empty((*member)->pictures.options.photosDirectory / "1"),
+                  isGone);
+      }
     }
+    WallClock::setNetwork({});
   }
 }
 

@@ -39,7 +39,7 @@ void DatabaseManager::prv_buildPictures(std::uint32_t groupId, const Timestamps&
   std::map<std::uint64_t, GroupPicture> found;
   for (const auto time : timestamps) found[time] = {.db = this, .groupId = groupId};
 
-  const std::uint64_t now = utils::nowMs();
+  const std::uint64_t now = utils::certainNowMs();
   for (const auto& record : read(tables::pictureCaptions)) {
     const auto time = timeOf(record.key);
     const auto picture = found.find(time);
