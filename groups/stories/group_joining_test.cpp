@@ -203,6 +203,14 @@ TEST_P(Joins, NotWhenTheGroupIsFull) {
   EXPECT_THAT(ann.groups.list("groupInvitationSent"), IsEmpty());
 }
 
+TEST_F(Joins, NotWithTooManyGroups) {
+  bob.options.settings.groups["core.maxGroups"] = "1";
+  startAsStrangers({ann, bob});
+  createGroup(bob);
+  accept(bob, invite(ann, createGroup(ann), bob));
+  bob.groups.seesIn("groupInvitation", R"({"state":"New","isUnread":false})");
+}
+
 TEST_P(Joins, AgainAfterLeaving) {
   const Group team = meet({ann, bob, cat}, GetParam());
   bob.groups.say(R"({"groupLeave":{"groupUri":"$"}})", uriOf(bob, team));

@@ -40,6 +40,7 @@ bool Joining::acceptInvitation(std::int64_t rowId, const std::string& answer) {
   // Its own placeholder counts as a group already.
   if (!owner_.received->placeholderOf(*invitation) && core_.groups.isMaxGroupsReached()) {
     YUL_LOG(5) << at << "rowId=" << rowId << " too many groups; cannot accept invitation";
+    core_.ui.sendList(ListKind::listChange, *invitation);  // it was read
     return false;
   }
   if (invitation->numTries) --invitation->numTries;
