@@ -146,20 +146,30 @@ TEST_F(PictureStory, AGalleryHoldsEighty) {
 
 TEST_P(Pictures, ReachAMemberWhoJoinsLater) {
   hurry({ann});
+  bob.setClock(std::chrono::seconds(0));
   startAsStrangers({ann, bob});
   const Group team = createGroup(ann, GetParam());
   const Json own = share(ann, team, takePhoto(ann), "before");
-  ann.groups.say(R"({"groupPictureCommentAdd":{"pictureUri":"$","message":"mine"}})", own["uri"]);
+  const Json second = share(ann, team, takePhoto(ann), "also before");
+  share(ann, team, takePhoto(ann), "uncommented");
+  for (const Json& picture : {own, second}) {
+    ann.groups.say(R"({"groupPictureCommentAdd":{"pictureUri":"$","message":"mine"}})",
+                   picture["uri"]);
+  }
   const std::string full = seesFullSize(ann, own);
   awaitTransfers(ann, {});
 
   join(ann, team, bob);
-  eventually("the picture and its comment", [&] {
+  eventually("the pictures and their comments", [&] {
     const auto pictures = bob.groups.list("groupPicture", uriOf(bob, team));
-    return !pictures.empty() &&
+    return pictures.size() == 3 && pictures[1].has("lastCommentText") &&
            pictures[0].matches(R"({"lastCommentText":"mine","isPictureUpdated":false})") &&
            bytesOf(pictures[0]["picturePathFullsize"]) == full;
   });
+  bob.sleep(std::chrono::seconds(30));  // what is old is shown together
+  for (int i = 0; i < 2; ++i) bob.groups.seesIn("groupPictureComment", R"({"message":"mine"})");
+  bob.settle();
+  EXPECT_EQ(bob.groups.shown(R"({"listAll":{"type":"groupPictureComment"}})").size(), 2u);
 }
 
 TEST_F(PictureStory, APictureIsPreparedRefusedAndRestored) {

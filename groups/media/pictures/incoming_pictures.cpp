@@ -4,6 +4,7 @@
 #include <set>
 
 #include "groups/common/files.h"
+#include "groups/common/record_names.h"
 #include "groups/common/text.h"
 #include "groups/core/contacts/contact_manager.h"
 #include "groups/core/conversations/conversation_manager.h"
@@ -167,7 +168,7 @@ void IncomingPictures::downloadSucceeded(PictureId id) {
       owner_.files->createThumbnailOfMember(paths) != data::PictureStatus::Succeeded) {
     YUL_LOG(2) << logName << here << "could not make thumbnail picture";
   }
-  if (ResendEntry* waiting = prv_findResendEntry({id, false})) {
+  if (ResendEntry* waiting = prv_findResendEntry(id)) {
     waiting->resendPictures = true;
     YUL_LOG(6) << logName << here << "picture scheduled for resend groupId=" << id.groupId
                << " key=" << id.timestamp;
@@ -234,11 +235,8 @@ void IncomingPictures::prv_handleComment(const ReceivedRecord& in, const data::G
   owner_.gallery->clearDeletePictureFromMessageAppInvokedFlag(group);
 }
 
-IncomingPictures::ResendEntry* IncomingPictures::prv_findResendEntry(const ResendEntry& like) {
-  const auto found = std::ranges::find_if(resendList_, [&](const ResendEntry& entry) {
-    return entry.id.groupId == like.id.groupId &&
-           (entry.resendPictures || like.resendPictures || entry.id.timestamp == like.id.timestamp);
-  });
+IncomingPictures::ResendEntry* IncomingPictures::prv_findResendEntry(PictureId id) {
+  const auto found = std::ranges::find(resendList_, id, &ResendEntry::id);
   return found == resendList_.end() ? nullptr : &*found;
 }
 
@@ -247,7 +245,7 @@ void IncomingPictures::prv_remember(const ResendEntry& entry) {
   const bool pictures = entry.resendPictures;
   const char* here = pictures ? onPicture : onComment;
   const std::uint32_t groupId = entry.id.groupId;
-  if (ResendEntry* found = prv_findResendEntry(entry)) {
+  if (ResendEntry* found = prv_findResendEntry(entry.id)) {
     if (!pictures) return;
     found->resendPictures = true;
     YUL_LOG(6) << logName << here
@@ -283,7 +281,8 @@ void IncomingPictures::prv_refreshStalePictures() {
     const PictureId id = entries.back().id;
     YUL_LOG(7) << logName << here << "resend picture comments for groupId=" << id.groupId
                << ", and key " << id.timestamp;
-    owner_.comments->sendPictureCommentListAll(id);
+    if (core_.db.getTableSize(id.groupId, tables::commentsOf(id.timestamp)))
+      owner_.comments->sendPictureCommentListAll(id);
     if (listed.contains(id.groupId)) continue;
     if (const auto picture = owner_.gallery->getGroupPicture(id))
       owner_.gallery->sendPicture(ListKind::listChange, *picture);

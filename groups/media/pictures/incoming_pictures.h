@@ -29,7 +29,7 @@ class IncomingPictures : public yul::Concern<PictureManager> {
   // A picture whose comments are to be shown again.
   struct ResendEntry {
     data::PictureId id;
-    bool resendPictures;  // and all of its group, for which the entry then stands
+    bool resendPictures;  // and all of its group
   };
 
   std::optional<data::GroupPicture> prv_joinHalves(const sync::ReceivedRecord& in,
@@ -40,7 +40,7 @@ class IncomingPictures : public yul::Concern<PictureManager> {
   void prv_handleComment(const sync::ReceivedRecord& in, const data::Group& group,
                          data::PictureId id);
 
-  ResendEntry* prv_findResendEntry(const ResendEntry& like);
+  ResendEntry* prv_findResendEntry(data::PictureId id);
   void prv_remember(const ResendEntry& entry);
   void prv_refreshStalePictures();
 

@@ -16,6 +16,7 @@ struct PictureId {
   std::string key() const { return std::to_string(timestamp); }  // of all its records
   static std::uint64_t timeOf(std::string_view key);  // 0 unless the text is just such a key
   std::string uri() const { return utils::makeGroupPictureUri(groupId, timestamp); }
+  bool operator==(const PictureId&) const = default;
 
   std::uint32_t groupId;
   std::uint64_t timestamp;
