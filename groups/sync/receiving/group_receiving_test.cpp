@@ -173,6 +173,17 @@ TEST_P(Receiving, NotEvenMembersWriteEverywhere) {
   EXPECT_EQ(contents(bob), before);
 }
 
+TEST_P(Receiving, WhatNobodyCouldPassOnIsRefused) {
+  const std::size_t rest = serializedSize(change(table, "k", 1, ""));
+  const std::string most(maxDatumsSize - rest, 'x'), more = most + std::string(50, 'x');
+  tell(ann, bob, {change(table, "k", 1, most.c_str())});
+  EXPECT_EQ(textOf(bob, table, "k"), most);
+  const Texts before = contents(bob);
+  tell(ann, bob, {change(table, "k", 2, more.c_str()), CreateTableMessage{"Lists:" + more, 1}});
+  EXPECT_EQ(contents(bob), before);
+  EXPECT_THAT(stored(bob), IsEmpty());
+}
+
 TEST_P(Receiving, ANonMemberChangesNothing) {
   // Its signature would be good in another group.
   const auto key = bob->keyManager.getMemberKeyRecord(groupId, cat.pin).value();

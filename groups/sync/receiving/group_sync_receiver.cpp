@@ -31,6 +31,7 @@ using namespace msg::kgxd;
 
 constexpr std::ptrdiff_t batchSize = 15;   // datums at a turn of the loop
 constexpr std::size_t maxTaskLists = 500;  // of a group; nobody keeps as many
+constexpr std::size_t sizeOfPins = 12;     // of author and creator, whom a record needn't name
 
 // Null when it is protected as its group is.
 const char* wrongProtection(const data::Group& group, const IncomingKgxdMessage& message) {
@@ -68,6 +69,12 @@ void GroupSyncReceiver::onMessageReceived(const data::Group& group, IncomingKgxd
     YUL_LOG(5) << logName << "::onMessageReceived: " << refusal << group;
     message.datums.clear();
   }
+  // No member's program sends more, so nobody could pass it on to who joins later.
+  const auto refused = std::erase_if(message.datums, [](const Datum& datum) {
+    return serializedSize(datum) > maxDatumsSize + sizeOfPins;
+  });
+  if (refused)
+    YUL_LOG(3) << logName << "::onMessageReceived: ignoring what is too big for " << group;
   if (message.datums.empty()) {
     core_.db.deleteIncomingMessage(message.storedId);
     return;

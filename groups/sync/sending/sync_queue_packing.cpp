@@ -11,7 +11,6 @@ namespace kgx::sync {
 void SyncQueue::prv_sendRecordMessages(bool allDelivered) {
   using namespace msg::kgxd;
   constexpr char operation[] = "::prv_sendRecordMessages: ";
-  constexpr std::size_t maxSize = 42000;  // of the datums of one message
   YUL_LOG(8) << logName << operation << *this;
 
   std::unique_ptr<OutgoingKgxdMessage> message;
@@ -25,11 +24,11 @@ void SyncQueue::prv_sendRecordMessages(bool allDelivered) {
   const auto pack = [&](const Datum& datum) {
     if (!message) message = core_.syncSender.createMessage(group_);
     const std::size_t size = serializedSize(datum);
-    if (size > maxSize) {
+    if (size > maxDatumsSize) {
       YUL_LOG(2) << logName << operation << "inner msg is too big to send size=" << size;
       return;
     }
-    if (message->estimatedSize() + size > maxSize) flush();
+    if (message->estimatedSize() + size > maxDatumsSize) flush();
     message->addInnerMessage(datum);
     ++inner;
   };

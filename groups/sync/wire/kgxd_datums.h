@@ -47,6 +47,9 @@ void serialize(const Datum& datum, utils::DataBuffer& out);
 std::size_t serializedSize(const Datum& datum);  // an estimate, by which messages are filled
 std::uint32_t appSubType(const Datum& datum);    // a bit for the kind of its table
 
+// What a message has room for, by that estimate.
+inline constexpr std::size_t maxDatumsSize = 42000;
+
 // What is unknown or malformed within an element is left out; elements that don't add up throw
 // utils::io_error. Records that name no author are the sender's.
 std::vector<Datum> readDatums(utils::DataBuffer in, const Pin& sender, std::uint64_t timeReceived);
