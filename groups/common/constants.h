@@ -13,6 +13,9 @@ inline constexpr char userScheme[] = "kmxpim://";
 // A time that never comes, as the expiry of a message.
 inline constexpr std::uint64_t forever = std::numeric_limits<std::int64_t>::max();
 
+// Characters that are kept of each text that a user writes in a group.
+inline constexpr std::size_t longestText = 2000;
+
 // Labels of keys in the key store begin with it.
 inline constexpr char keyLabelPrefix[] = "kgx_";
 

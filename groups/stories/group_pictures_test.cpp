@@ -1,5 +1,6 @@
 #include <sys/stat.h>
 
+#include "testing/group_chat_story.h"
 #include "testing/picture_story.h"
 
 namespace testing_support {
@@ -170,6 +171,55 @@ TEST_P(Pictures, ReachAMemberWhoJoinsLater) {
   for (int i = 0; i < 2; ++i) bob.groups.seesIn("groupPictureComment", R"({"message":"mine"})");
   bob.settle();
   EXPECT_EQ(bob.groups.shown(R"({"listAll":{"type":"groupPictureComment"}})").size(), 2u);
+}
+
+TEST_F(PictureStory, AVeryLongTextHidesNothing) {
+  startAsStrangers({ann, bob, cat});
+  const Group team = gather({ann, bob});
+  std::string kept, pasted;
+  for (int i = 0; i < 2000; ++i) kept += "\u0416";
+  for (int i = 0; i < 32; ++i) pasted += kept;
+  const std::string link = "https://" + std::string(35000, 'x');
+
+  const Json own = share(ann, team, takePhoto(ann), "summit");
+  const std::string list = GroupChatStory::startList(ann, team, "Shop");
+  ann.groups.say(
+      R"({"requestListChange":{"type":"group","elements":[{"uri":"$","description":"$"}]}})",
+      uriOf(ann, team), pasted);
+  ann.groups.say(R"({"groupListItemCreateNew":
+                     {"groupListUri":"$","itemName":"$","status":"Pending","priority":"Low"}})",
+                 list, pasted);
+  bob.groups.say(R"({"groupPictureCommentAdd":{"pictureUri":"$","message":"$"}})",
+                 seesPicture(bob, "summit")["uri"], pasted);
+  bob.groups.say(R"({"groupMessageSend":{"conversationMessagesUri":"$","message":"look",
+                     "type":"SharedUrl","sharedUrl":{"url":"$","caption":"$"}}})",
+                 chatOf(bob, team), link, pasted);
+  for (Phone* phone : {&ann, &bob}) {
+    phone->groups.seesIn("group", R"({"description":"$"})", kept);
+    phone->groups.seesIn("groupListItem", R"({"itemName":"$"})", kept);
+    phone->groups.seesIn("groupPictureComment", R"({"message":"$"})", kept);
+    phone->groups.seesIn("groupPicture", R"({"lastCommentText":"$"})", kept);
+    phone->groups.seesIn("groupMessage", R"({"sharedUrl":{"url":"$","caption":"$"}})", link, kept);
+  }
+
+  join(ann, team, cat);
+  const auto showsAll = [&](Phone& phone) {
+    const auto finds = [&](const std::string& type, const std::string& id, const char* pattern) {
+      return std::ranges::any_of(phone.groups.list(type, id),
+                                 [&](auto& one) { return one.matches(fill(pattern, kept)); });
+    };
+    const std::string uri = uriOf(phone, team);
+    const auto lists = phone.groups.list("groupList", uri);
+    return groupOn(phone, team)["description"] == kept &&
+           finds("groupPicture", uri, R"({"lastCommentText":"$"})") && !lists.empty() &&
+           finds("groupListItem", lists[0]["uri"], R"({"itemName":"$"})");
+  };
+  for (Phone* phone : {&ann, &bob, &cat}) {
+    eventually("all of it on each phone", [&] { return showsAll(*phone); });
+    phone->restart();
+    awaitReady(*phone);
+    EXPECT_TRUE(showsAll(*phone)) << phone->displayName;
+  }
 }
 
 TEST_F(PictureStory, APictureIsPreparedRefusedAndRestored) {

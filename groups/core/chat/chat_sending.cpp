@@ -22,7 +22,6 @@ namespace {
 using namespace data;
 
 constexpr char logPrefix[] = "KGX::core::ChatManager::handleAddChatMessageRequest: ";
-constexpr std::size_t longestCaption = 2000;                // characters
 constexpr std::uint64_t longestAbsence = 30 * 86400000ull;  // ms
 
 // The clock by which the user's own texts are dated may be ahead by years. After days without the
@@ -38,6 +37,8 @@ ChatManager::Message makeQuote(GroupMessage::Common common, const JsonObject& qu
       utils::secondsStringToMs(quote.getOptionalString("timestamp").value_or(""));
   message->source = quote.getOptionalString("source").value_or("");
   message->quotedText = quote.get("text").asString();
+  for (auto* text : {&message->source, &message->quotedText})
+    yul::string::utf8::truncate(*text, longestText);
   return message;
 }
 
@@ -53,6 +54,7 @@ ChatManager::Message makeLink(GroupMessage::Common common, const JsonObject& lin
   auto message = std::make_unique<GroupSharedUrlMessage>(std::move(common));
   message->url = link.get("url").asString();
   message->caption = link.getOptionalString("caption");
+  if (message->caption) yul::string::utf8::truncate(*message->caption, longestText);
   message->contentType = link.getOptionalString("contentType");
   message->filename = link.getOptionalString("filename");
   message->size = link.getOptionalUint64("size");
@@ -158,10 +160,10 @@ ChatSending::Message ChatSending::prv_makePicture(std::uint32_t groupId, Common 
   common.text += owner_.options.updateNotice;
   auto message = std::make_unique<GroupPictureMessage>(std::move(common));
   message->caption = picture.getOptionalString("caption").value_or("");
-  if (message->caption.size() > longestCaption) {
+  if (message->caption.size() > longestText) {
     YUL_LOG(3) << logPrefix
                << "Found caption that is too big, truncating. Size=" << message->caption.size();
-    yul::string::utf8::truncate(message->caption, longestCaption);
+    yul::string::utf8::truncate(message->caption, longestText);
   }
   auto thumbnail = core_.pictures.files->createThumbnailPicture(
       groupId, message->common.timestamp, picture.get("picturePath").asString());

@@ -14,6 +14,7 @@
 #include "runtime/json/reader.h"
 #include "runtime/log/log.h"
 #include "runtime/text/printed.h"
+#include "runtime/text/utf.h"
 
 namespace kgx::core {
 namespace {
@@ -32,6 +33,14 @@ struct GroupSettings::Change {
   } catch (const yul::json::parser::access_exception&) {
     YUL_LOG(6) << logName << complaint;
     return {};
+  }
+  // One that is cut is shown as it was stored, not as it came.
+  std::optional<std::string> readText(const char* member, const char* complaint) {
+    auto text = read<std::string>(member, complaint);
+    const std::size_t size = text ? text->size() : 0;
+    if (text) yul::string::utf8::truncate(*text, longestText);
+    isComplete &= !text || text->size() == size;
+    return text;
   }
   void received(const auto&... what) const {
     YUL_LOG(5) << logName << "groupId=" << group.id() << " received "
@@ -141,7 +150,7 @@ void GroupSettings::prv_changeFlags(Change& change) {
 void GroupSettings::prv_changeTexts(Change& change) {
   constexpr utils::LogPrefix unstored{logName, "cannot update group in local GroupTable - "};
   const data::Group& group = change.group;
-  if (const auto name = change.read<std::string>("name", "Cannot parse name. Skipping change...")) {
+  if (const auto name = change.readText("name", "Cannot parse name. Skipping change...")) {
     change.received("group name change");
     if (group.isAdmin() && *name != group.displayName()) {
       change.queue.add(tables::admin, Record(keys::groupName, *name));
@@ -150,8 +159,8 @@ void GroupSettings::prv_changeTexts(Change& change) {
       change.isComplete &= *name == group.displayName();
     }
   }
-  if (const auto description = change.read<std::string>(
-          "description", "Cannot parse GroupDescription. Skipping change.")) {
+  if (const auto description =
+          change.readText("description", "Cannot parse GroupDescription. Skipping change.")) {
     change.received("group description change");
     if (group.isAdmin()) {
       change.queue.add(tables::admin, Record(keys::groupDescription, *description));

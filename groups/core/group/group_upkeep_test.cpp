@@ -100,6 +100,29 @@ TEST_F(GroupUpkeep, AChangeThatIsRefusedInPartIsNotEchoed) {
   }
 }
 
+TEST_F(GroupUpkeep, OfEachTextThatIsWritten2000CharactersAreKept) {
+  const std::string kept(2000, 'x'), written = kept + 'x';
+  const std::string inGroup = R"("groupUri":"kgxpim://group/1",)",
+                    inList = R"("groupListUri":"kgxpim://groupList/1-Shop",)",
+                    task = inList + R"("status":"Pending","priority":"Low",)";
+  ann.ask(R"({"groupListStartNew":{)" + inGroup + R"("name":"Shop"}})");
+  const std::pair<const char*, std::string> requests[] = {
+      {"groupCreateNew", R"("name")"},
+      {"groupCreateNew", R"("name":"Other","description")"},
+      {"groupConversationStart", inGroup + R"("name")"},
+      {"groupListStartNew", inGroup + R"("name")"},
+      {"groupListDiscuss", inList + R"("message")"},
+      {"groupListItemCreateNew", task + R"("itemName")"},
+      {"groupListItemCreateNew", task + R"("itemName":"milk","category")"},
+      {"groupListItemCreateNew", task + R"("itemName":"milk","assignedToString")"}};
+  for (const auto& [request, members] : requests) {
+    ann.shown.clear();
+    ann.ask(R"({")" + std::string(request) + R"(":{)" + members + ":\"" + written + "\"}}");
+    EXPECT_THAT(ann.shown, testing::Contains(HasSubstr(kept))) << members;
+    EXPECT_THAT(ann.shown, testing::Each(testing::Not(HasSubstr(written)))) << members;
+  }
+}
+
 TEST_F(GroupUpkeep, AMemberListedWithoutPinStaysWhateverPinsHeHadBefore) {
   for (const char* former : {"1c000003", "3c000003"}) {
     wasCat(bob, Pin(former));

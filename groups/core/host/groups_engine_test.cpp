@@ -42,14 +42,16 @@ TEST_F(GroupsEngineTest, AnswersWhatItUnderstandsOnly) {
                           R"("value":{"groupCount":3}}],"last":true}})"));
 }
 
-TEST_F(GroupsEngineTest, CutsLongListsAndLeavesOutWhatNeverFits) {
+TEST_F(GroupsEngineTest, CutsLongListsButNoElement) {
   std::vector<data::RemovedElement<data::Group>> elements;
   for (const std::size_t size : {20000, 40000, 20000, 10})
     elements.push_back({"uri", std::string(size, 'x')});
   engine->ui.sendList(core::ListKind::listRemove, elements, "7", {.cookie = "unwanted"});
   const std::string head =
       R"({"listRemove":{"type":"group","id":"7","elements":[{"uri":")" + std::string(20000, 'x');
-  EXPECT_THAT(engine.shown, ElementsAre(head + R"("}]}})", head + R"("},{"uri":"xxxxxxxxxx"}]}})"));
+  EXPECT_THAT(engine.shown,
+              ElementsAre(head + R"("}]}})", head + std::string(20000, 'x') + R"("}]}})",
+                          head + R"("},{"uri":"xxxxxxxxxx"}]}})"));
 }
 
 TEST_F(GroupsEngineTest, AChangeIsNewerThanTheStoredRecordWhateverTheClockSays) {

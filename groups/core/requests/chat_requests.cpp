@@ -20,7 +20,7 @@ constexpr char logName[] = "KGX::core::RequestManager";
 }  // namespace
 
 bool groupConversationStart(const HandleRequest& in) {
-  const std::string name = in.text("name");
+  const std::string name = in.shortened(in.text("name"), "name");
   if (const auto group = in.group())
     return in.core.conversations.createConversation(*group, name, in.request, true).has_value();
   YUL_LOG(2) << logName << "::groupConversationStart Cannot get group";

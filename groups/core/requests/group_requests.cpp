@@ -73,8 +73,8 @@ bool groupCreateNew(const HandleRequest& in) try {
     return in.ifFits<bool>(key).value_or(otherwise);
   };
   GroupCreation::NewGroup wanted{
-      .name = in.text("name"),
-      .description = text("description").value_or(""),
+      .name = in.shortened(in.text("name"), "name"),
+      .description = in.shortened(text("description").value_or(""), "description"),
       .isProtected = flag("isProtected", false),
       .allowNonAdminToInvite = flag("allowNonAdminToInvite", true),
       .customIconPath = text("customIcon").value_or(""),

@@ -1,5 +1,6 @@
 #include "groups/core/requests/handle_request.h"
 
+#include "groups/common/constants.h"
 #include "groups/storage/database_manager.h"
 #include "runtime/log/log.h"
 #include "runtime/text/utf.h"
@@ -11,11 +12,10 @@ std::optional<data::Group> HandleRequest::group() const {
 }
 
 std::string HandleRequest::shortened(std::string text, const char* what) const {
-  constexpr std::size_t limit = 2000;
-  if (text.size() > limit) {
+  if (text.size() > longestText) {
     YUL_LOG(2) << logName << "::" << name << ": "
                << "Found " << what << " that is too big, truncating. Size=" << text.size();
-    yul::string::utf8::truncate(text, limit);
+    yul::string::utf8::truncate(text, longestText);
   }
   return text;
 }

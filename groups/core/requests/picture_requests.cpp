@@ -73,7 +73,7 @@ bool groupPictureShareCancel(const HandleRequest& in) {
 
 bool groupPictureCaptionChange(const HandleRequest& in) {
   constexpr char here[] = "::groupPictureCaptionChange: ";
-  const std::string caption = in.text("caption");
+  const std::string caption = in.shortened(in.text("caption"), "caption");
   const auto id = data::GroupPicture::parseUri(in.text("pictureUri"));
   if (!id) {
     YUL_LOG(2) << logName << here << "Cannot find group id and timestamp from Uri";
@@ -103,7 +103,8 @@ bool groupPictureCaptionChange(const HandleRequest& in) {
 
 bool groupPictureCommentAdd(const HandleRequest& in) {
   constexpr char here[] = "::groupPictureCommentAdd: ";
-  const std::string text = in.text("message"), uri = in.text("pictureUri");
+  const std::string text = in.shortened(in.text("message"), "comment");
+  const std::string uri = in.text("pictureUri");
   YUL_LOG(6) << logName << here << "Received for picture: " << uri;
   if (text.empty()) {
     YUL_LOG(7) << logName << here << " Received empty comment. Skipping...";
@@ -121,8 +122,10 @@ bool groupPictureDelete(const HandleRequest& in) {
 }
 
 bool groupPictureFavoriteTagAdd(const HandleRequest& in) {
-  return in.core.pictures.comments->handleAddPictureFavoriteTagRequest(
-      in.text("pictureUri"), in.body.getOptionalString("message"), in.request);
+  auto text = in.body.getOptionalString("message");
+  if (text) text = in.shortened(*text, "comment");
+  return in.core.pictures.comments->handleAddPictureFavoriteTagRequest(in.text("pictureUri"), text,
+                                                                       in.request);
 }
 
 bool groupPictureFavoriteTagRemove(const HandleRequest& in) {

@@ -17,6 +17,10 @@ auto converted(const HandleRequest& in, const char* key, Convert convert) {
   return text ? std::optional(convert(*text)) : std::nullopt;
 }
 
+std::optional<std::string> written(const HandleRequest& in, const char* key) {
+  return converted(in, key, [&](const std::string& text) { return in.shortened(text, key); });
+}
+
 template <class Convert>
 auto namedIfAny(const HandleRequest& in, const char* key, Convert convert) {
   return in.body.getOptionalString(key) ? std::optional(in.named(key, convert)) : std::nullopt;
@@ -25,7 +29,8 @@ auto namedIfAny(const HandleRequest& in, const char* key, Convert convert) {
 }  // namespace
 
 bool groupListStartNew(const HandleRequest& in) {
-  return in.core.tasks.lists->handleStartTaskList(in.uri("groupUri"), in.text("name"), in.request);
+  return in.core.tasks.lists->handleStartTaskList(
+      in.uri("groupUri"), in.shortened(in.text("name"), "name"), in.request);
 }
 
 bool groupListDelete(const HandleRequest& in) {
@@ -33,18 +38,18 @@ bool groupListDelete(const HandleRequest& in) {
 }
 
 bool groupListDiscuss(const HandleRequest& in) {
-  return in.core.tasks.lists->handleDiscussTaskListRequest(in.uri("groupListUri"),
-                                                           in.text("message"), in.request);
+  return in.core.tasks.lists->handleDiscussTaskListRequest(
+      in.uri("groupListUri"), in.shortened(in.text("message"), "comment"), in.request);
 }
 
 bool groupListItemCreateNew(const HandleRequest& in) {
-  const auto text = [&](const char* key) { return in.body.getOptionalString(key).value_or(""); };
+  const auto text = [&](const char* key) { return written(in, key).value_or(""); };
   return in.core.tasks.items->handleAddTaskItemRequest(
       in.uri("groupListUri"),
       {.creator = in.core.profile.uri,
        .status = in.named("status", Item::statusFromName),
        .priority = in.named("priority", Item::priorityFromName),
-       .name = in.text("itemName"),
+       .name = in.shortened(in.text("itemName"), "itemName"),
        .category = text("category"),
        .assignedToContact =
            in.body.getOptional<utils::Uri>("assignedToContactUri").value_or(utils::Uri()),
@@ -59,10 +64,10 @@ bool groupListItemEdit(const HandleRequest& in) {
   Item::Changes changes{
       .status = namedIfAny(in, "status", Item::statusFromName),
       .priority = namedIfAny(in, "priority", Item::priorityFromName),
-      .name = in.body.getOptionalString("itemName"),
-      .category = in.body.getOptionalString("category"),
+      .name = written(in, "itemName"),
+      .category = written(in, "category"),
       .assignedToContact = converted(in, "assignedToContactUri", utils::Uri::parseOrNone),
-      .assignedToString = in.body.getOptionalString("assignedToString"),
+      .assignedToString = written(in, "assignedToString"),
       .makeHighPriority = namedIfAny(in, "makeHighPriority", Item::makeHighPriorityFromName),
       .dueDate = converted(in, "dueDate", utils::secondsStringToMs)};
   if (changes.status == data::TaskStatus::Completed) changes.completedBy = in.core.profile.uri;

@@ -44,17 +44,11 @@ void ResponseManager::sendListMessage(std::string_view type, ListKind kind,
     cookie = request.cookie;
 
   auto next = elements.begin();
-  std::size_t sent = 0;
+  // An element that has no room in any message goes alone.
   const auto fill = [&](yul::json::Array list, const std::string& text) {
-    for (const std::size_t before = sent; next != elements.end(); ++next) {
-      if (text.size() + next->size() + roomForEnd <= maxMessageSize) {
-        list.addRaw(*next);
-        ++sent;
-      } else if (sent != before) {
-        break;
-      } else {
-        YUL_LOG(2) << logName << "::prv_sendListMessage: Skipping oversize message";
-      }
+    for (const auto first = next; next != elements.end(); ++next) {
+      if (next != first && text.size() + next->size() + roomForEnd > maxMessageSize) break;
+      list.addRaw(*next);
     }
   };
   std::vector<std::string> messages;
@@ -75,7 +69,8 @@ void ResponseManager::sendListMessage(std::string_view type, ListKind kind,
   const std::string destination = isAnswer ? request.from : "";
   YUL_LOG(5) << logName << ": Send " << kind << " type=\"" << type << '"'
              << (cookie ? " cookie=\"" + *cookie + '"' : "") << " msgs=" << messages.size()
-             << " elements=" << sent << " to=" << (destination.empty() ? "all" : destination);
+             << " elements=" << elements.size()
+             << " to=" << (destination.empty() ? "all" : destination);
   prv_sendMessages(messages, destination);
 }
 

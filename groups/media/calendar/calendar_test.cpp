@@ -123,11 +123,16 @@ TEST(Calendar, WrittenForm) {
 TEST(Calendar, LongTextsAreCutBetweenCharacters) {
   std::string text;
   for (int i = 0; i < 30'000; ++i) text += "\u00df";
+  const std::string number = '"' + text + '"';
   const Members members = {
-      {"subject", '"' + text + '"'}, {"location", '"' + text + '"'}, {"notes", "\"x" + text + '"'}};
+      {"subject", '"' + text + '"'},
+      {"location", '"' + text + '"'},
+      {"notes", "\"x" + text + '"'},
+      {"conference", object({{"participantPhone", number}, {"participantAccessCode", number}})}};
   const std::string json = toJson(fromJson(object(kEvent, members)));
   EXPECT_THAT(json, HasSubstr("\"notes\":\"x" + text.substr(0, 35'998) + '"'));
   EXPECT_THAT(json, HasSubstr("\"subject\":\"" + text.substr(0, 1022) + '"'));
+  EXPECT_THAT(json, HasSubstr("\"participantAccessCode\":\"" + text.substr(0, 254) + '"'));
   EXPECT_LT(toBytes(fromJson(object(kEvent, members))).size(), 42'000);
 }
 

@@ -82,6 +82,9 @@ void Event::prv_readJson(const parser::Object& json) {
     const auto read = [&](auto& phone, const char* phoneKey, auto& code, const char* codeKey) {
       phone = info.getOptionalString(phoneKey);
       if (phone) code = info.getOptionalString(codeKey);
+      for (auto* number : {&phone, &code}) {
+        if (*number) utils::truncateUtf8(**number, 255);
+      }
     };
     read(conference.moderatorPhone, "moderatorPhone", conference.moderatorAccessCode,
          "moderatorAccessCode");
