@@ -242,7 +242,7 @@ TEST_F(People, BlockingAllMatchesEveryType) {
   EXPECT_THROW(UserBlockedItem::add(db, contact(a, 1).user.uri(), Type::All), db_error);
 }
 
-TEST_F(People, AnInvitationNamesAndPlacesOnlyANewContact) {
+TEST_F(People, AnInvitationThatIsConfirmedAgainNeitherMovesNorRenamesTheContact) {
   for (const auto id : {1, 2, 3}) Category::addOrUpdate(db, id, "Category", id == 1);
   std::string name;
   for (int i = 0; i < 64; ++i) name += "я";

@@ -53,10 +53,10 @@ class Posts : public yul::Concern<ChannelMessenger> {
   void publishPost(const Post& post);
   void publishRecent(const std::string& channelId, std::span<const Post> posts,
                      const Post::Removed& removed);
+  // To the recent ones, as changes: those of the posts that are stored.
+  void publishStored(const std::string& channelId, std::vector<Post> posts);
   void publishChanges(const std::string& channelId, std::span<const Post::Fields> changes,
                       kmxds::SendArgs args);
-  // To the recent ones, those among posts that were read as an older page's: they may have changed.
-  void publishStored(const std::string& channelId, std::vector<Post> posts);
   void setHasNewPost(const std::string& channelId, bool hasNewPost);
 
  private:

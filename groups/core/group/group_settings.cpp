@@ -37,9 +37,10 @@ struct GroupSettings::Change {
   // One that is cut is shown as it was stored, not as it came.
   std::optional<std::string> readText(const char* member, const char* complaint) {
     auto text = read<std::string>(member, complaint);
-    const std::size_t size = text ? text->size() : 0;
-    if (text) yul::string::utf8::truncate(*text, longestText);
-    isComplete &= !text || text->size() == size;
+    if (!text) return {};
+    const std::size_t size = text->size();
+    yul::string::utf8::truncate(*text, longestText);
+    isComplete &= text->size() == size;
     return text;
   }
   void received(const auto&... what) const {
@@ -54,7 +55,7 @@ struct GroupSettings::Change {
   const data::Group& group;
   sync::SyncQueue queue;
   bool iconChanged = false;
-  bool isComplete = true;  // nothing was refused, or has failed
+  bool isComplete = true;  // nothing was refused or cut, or has failed
 };
 
 std::optional<data::Group> GroupSettings::changeGroup(const JsonObject& element, bool& differs) {
