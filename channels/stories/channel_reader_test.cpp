@@ -267,18 +267,23 @@ TEST_F(ChannelReader, FeaturedChannelsAreFetchedOnceAndOutliveASubscription) {
 }
 
 TEST_F(ChannelReader, APostThatWasDeletedWhileHeWasAwayIsGoneWhenHeComesBack) {
+  bob.options.settings.core["channels.maxCachedPosts"] = "3";
   beginWithChannel({bob});
-  addPosts(1);
+  addPosts(3);
   service()->featured = {"C1"};  // so that its posts stay
   bob.list("featuredChannel");
-  const std::string postId = page(bob, "channelPost", news).at(0)["id"];
+  const auto posts = each("id", page(bob, "channelPost", news));
   bob.say(R"({"channelUnsubscribe":{"channelUri":"$"}})", news);
   bob.seesGlobal("hasNewChannelUpdate", "false");
 
-  service()->channels.at("C1").posts.clear();
+  service()->channels.at("C1").posts.pop_back();
+  addPosts(2);
   subscribe(bob, news);
-  bob.seesRemoved("post", R"({"id":"$"})", postId);
-  EXPECT_THAT(bob.list("recentChannelPosts"), IsEmpty());
+  bob.seesRemoved("post", R"({"id":"$"})", posts.at(0));
+  EXPECT_THAT(each("content", bob.list("recentChannelPosts")), ElementsAre("2", "1", "2"));
+  const auto removed = bob.shown(R"({"listRemove":{"type":"post"}})");  // the oldest is there yet
+  ASSERT_THAT(removed, SizeIs(1));
+  EXPECT_THAT(each("id", removed[0]["elements"].items()), ElementsAre(posts[0]));
 
   // Nor is one new that goes before he has seen it.
   addPosts(1), page(bob, "channelPost", news);

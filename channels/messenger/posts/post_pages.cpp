@@ -126,15 +126,21 @@ Posts::Page Posts::prv_storePage(const std::string& channelId, const ChannelList
   return page;
 }
 
-// Only the whole newest page says which posts there are.
+// Only the whole newest page says which posts there are, but nothing of those that are older than a
+// full one. They go with what is too much.
 Posts::Post::Removed Posts::prv_removeVanished(const std::string& channelId,
                                                const std::vector<Post>& newest,
                                                const Changed& changed) {
   std::vector<std::pair<std::string, std::string>> stored;
   Post::loadSequences(core_.db, channelId, stored);
+  std::string oldest;
+  if (!newest.empty() && newest.size() >= owner_.options.maxCachedPosts) {
+    oldest = std::ranges::min_element(newest, {}, &Post::sequence)->sequence;
+  }
   Post::Removed vanished;
   for (const auto& [externalId, sequence] : stored) {
-    if (changed.contains(externalId) || std::ranges::count(newest, externalId, &Post::externalId)) {
+    if (sequence < oldest || changed.contains(externalId) ||
+        std::ranges::count(newest, externalId, &Post::externalId)) {
       continue;
     }
     if (!Post::remove(core_.db, externalId)) throw db_error("Can't remove post " + externalId);
