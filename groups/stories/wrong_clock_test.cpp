@@ -112,6 +112,22 @@ TEST_F(WrongClock, KeepsNoAppointmentThatHasEnded) {
   seesTheirEnd(bob, past);
 }
 
+TEST_F(WrongClock, OfTheRelayTakesNoAppointmentForLong) {
+  const Group team = meetUnderClocks({ann, bob}, Plain);
+  const auto now = std::time(nullptr);
+  const auto comeAt = [&](std::int64_t time) {
+    server.deliver(ann.pin, {.from = bob.pin, .timestamp = static_cast<std::int32_t>(time)});
+  };
+  addAppointments(ann, team, now + 3600);
+  comeAt(now + 7200);
+  seesTheirEnd(ann, now + 3600);
+  ann.groups.forget();
+  for (int i = 0; i < 20; ++i) comeAt(now);  // so many outvote it
+  for (const char* subject : {"once", "daily"}) {
+    ann.groups.seesIn("groupEventsUpcoming", R"({"subject":"$","end":"$"})", subject, now + 3600);
+  }
+}
+
 TEST_P(WrongClock, HidesNeitherInvitationsNorNews) {
   ann.setClock(-days(8));
   bob.setClock(days(8));

@@ -63,7 +63,7 @@ void Core::onTransportConnected(bool connected) {
 
 void Core::onTimeJumped() {
   core_.conversations.expiry->scheduleExpiryTimer();
-  yul::guarded(logName, [&] { core_.calendar.upcoming->updateNextEvent(); });
+  yul::guarded(logName, [&] { core_.calendar.upcoming->onTimeJumped(); });
   for (auto* sender : prv_senders()) yul::guarded(logName, [&] { sender->resumeSending(); });
 }
 

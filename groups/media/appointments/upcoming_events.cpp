@@ -122,7 +122,7 @@ void UpcomingEvents::prv_awaitEnd(Shown& shown, std::uint32_t now) {
   YUL_LOG(6) << logName << here << "Creating updateNextEvent callback dtNextEnd=" << shown.end
              << ", currentTime=" << now << ", duration=" << duration.count();
   shown.timer =
-      core_.loop.schedule([this] { yul::guarded(logName, [this] { updateNextEvent(); }); },
+      core_.loop.schedule([this] { yul::guarded(logName, [this] { prv_updateNextEvent(); }); },
                           "GroupCalendarManager::updateNextEvent", duration + seconds(1));
 }
 
@@ -132,7 +132,22 @@ void UpcomingEvents::prv_removeGroupEventMapItem(std::uint32_t groupId, const st
     ofGroup->second.erase(uri);
 }
 
-void UpcomingEvents::updateNextEvent() {
+void UpcomingEvents::onTimeJumped() {
+  const std::uint32_t now = GroupCalendar::now();
+  std::vector<GroupCalendar> appointments;
+  for (const auto& ofGroup : groupEventMap_)
+    owner_.getGroupCalendarAppointments(ofGroup.first, appointments, {});
+  for (const auto& appointment : appointments) {
+    const auto& ofGroup = groupEventMap_[appointment.groupId()];
+    const auto shown = ofGroup.find(appointment.uri());
+    const auto next = appointment.getUpcomingEventTimes(now);
+    if (next && (shown == ofGroup.end() || shown->second.end != next->end))
+      sendChanged(appointment);
+  }
+  prv_updateNextEvent();
+}
+
+void UpcomingEvents::prv_updateNextEvent() {
   constexpr char here[] = "::updateNextEvent: ";
   YUL_LOG(5) << logName << here << "Checking next events for update.";
   const std::uint32_t now = GroupCalendar::now();

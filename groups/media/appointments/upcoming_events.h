@@ -25,7 +25,7 @@ class UpcomingEvents : public yul::Concern<GroupCalendarManager> {
   void sendAdded(const data::GroupCalendar& appointment);    // if it has an occurrence left
   void sendChanged(const data::GroupCalendar& appointment);  // it joins, changes or leaves
   void sendRemoved(std::uint32_t groupId, const std::string& uri);
-  void updateNextEvent();  // all that have ended, or are awaited by a clock that was wrong
+  void onTimeJumped();  // what was shown by a wrong clock is shown anew
   bool forgetGroup(std::uint32_t groupId) { return groupEventMap_.erase(groupId); }
 
  private:
@@ -43,6 +43,7 @@ class UpcomingEvents : public yul::Concern<GroupCalendarManager> {
   void prv_updateGroupEventMapItem(const data::GroupCalendar& appointment, std::uint32_t now);
   void prv_removeGroupEventMapItem(std::uint32_t groupId, const std::string& uri);
   void prv_awaitEnd(Shown& shown, std::uint32_t now);
+  void prv_updateNextEvent();
 
   std::map<std::uint32_t, std::map<std::string, Shown>> groupEventMap_;  // by group, then by URI
 };
