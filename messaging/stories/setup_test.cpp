@@ -422,13 +422,17 @@ struct Registered : Registering {
 };
 
 TEST_F(Registered, TheServiceIsDisabledAndComesBack) {
-  server.intercept([](const auto&) { return Verdict{Fate::Refuse, 14}; });
-  rename("Annie");
-  ann.seesGlobal("setupState", R"({"state":"Disabled"})");
-  server.behave();
-  ann.pass();
-  isSetUp(ann);
-  serverKnowsHerAs("Annie");
+  ann.stop(), ann.sleep({}), ann.start();
+  for (const char* name : {"Annie", "Anna"}) {  // soon again, too
+    server.intercept([](const auto&) { return Verdict{Fate::Refuse, 14}; });
+    rename(name);
+    ann.seesGlobal("setupState", R"({"state":"Disabled"})");
+    server.behave();
+    ann.pass();
+    isSetUp(ann);
+    serverKnowsHerAs(name);
+    ann.sleep(1min);
+  }
 }
 
 TEST_F(Registered, AServerThatIsGoneIsReplaced) {

@@ -167,6 +167,7 @@ void KeyNegotiation::checkServiceDisabled() {
   const Endpoint to{core_.profile.relayServiceAddress(), {}};
   YUL_LOG(4) << owner_
              << ": Checking if KMX Service is still disabled; sending empty KeyNego Nego to " << to;
+  owner_.serviceState->resumeAtOnce();
   if (prv_sendKeyNegoMessage("empty KeyNego Nego", to, "")) lastDisabledCheck_ = now;
 }
 

@@ -1,5 +1,7 @@
 #include "messaging/hvx_messenger/account/service_state.h"
 
+#include <utility>
+
 #include "messaging/hvx_messenger/account/account_setup.h"
 #include "messaging/hvx_messenger/account/outstanding_requests.h"
 #include "ports/device/sdk_receiver.h"
@@ -42,6 +44,11 @@ void ServiceState::updateServiceDisabled(Error::type error, const char* source,
   core_.uiMessenger.globals->publish("setupState");
   core_.sdk.serviceDisabledChanged(isDisabled);
   if (!isDisabled) prv_resume();
+}
+
+void ServiceState::resumeAtOnce() {
+  lastResumed_.reset();
+  if (timer_) std::exchange(timer_, nullptr)->cancel();
 }
 
 // Sends all that waits, but not at each report: the server may refuse one part of it as disabled,

@@ -25,6 +25,7 @@ class ServiceState : public yul::Concern<HvxMessenger> {
   // Two errors disable the service; every other one shows that it is there.
   void updateServiceDisabled(yul::hvx::DeliveryInfo::Error::type error, const char* source,
                              const yul::hvx::DeliveryInfo* info = nullptr);
+  void resumeAtOnce();  // when it is back next, however often it was lately: the user waits for it
 
   // The report on any message.
   void onDeliveryInfo(const yul::hvx::DeliveryInfo& info, const char* contentType);
