@@ -158,7 +158,7 @@ TEST_F(BusyDay, WithKillsAndOutagesLeavesSoundDatabasesAndNoSecretInALog) {
 
 TEST_F(BusyDay, WithoutAccidentsPilesNothingUp) {
   constexpr std::size_t connectionsAndTransfers = 25;
-  constexpr int timersOfAName = 300;  // a day sets tens of thousands
+  constexpr int timersOfAName = 1000;  // a day sets tens of thousands, and some last minutes
   dawn();
   watchScreens();
   std::map<const Phone*, std::size_t> before;

@@ -82,6 +82,14 @@ const std::set<std::string> comesAgain = {"channelCategory", "featuredChannel", 
 const std::set<std::string> changedWhole = {"groupCalendarAppointment", "groupChat",
                                             "groupEventsUpcoming", "groupMessage"};
 
+// Of these only the newest are there: so many of each "type", if they have one, by this member.
+struct Newest {
+  std::ptrdiff_t count;
+  const char* by;
+};
+const std::map<std::string, Newest> newestOnly = {{"channelNotification", {20, "timestamp"}},
+                                                  {"groupUpdates", {50, "updateId"}}};
+
 // An object's members are taken one by one, since a change may have only some.
 void merge(std::map<std::string, std::string>& members, const Json& element,
            const std::string& prefix = {}) {
@@ -93,6 +101,11 @@ void merge(std::map<std::string, std::string>& members, const Json& element,
       members[path] = text == "false" || text == "null" ? "" : text;  // as what is missing
     }
   }
+}
+
+std::string valueOf(const std::map<std::string, std::string>& members, const std::string& name) {
+  const auto value = members.find(name);
+  return value == members.end() ? "" : value->second;
 }
 
 }  // namespace
@@ -192,6 +205,36 @@ void Mirror::askForAll() {
   hasAsked_ = true;
 }
 
+// What belongs to something goes with it.
+void Mirror::prv_remove(const std::string& type, Elements& list, const std::string& key) {
+  const auto gone = list.find(key);
+  if (gone == list.end()) return;
+  if (type == "conversation" && valueOf(gone->second, "isChannel") == "true") {
+    std::erase_if(lists_[{"fileTransfer", ""}],
+                  [&](auto& file) { return valueOf(file.second, "conversationUri") == key; });
+  } else if (type == "groupConversation") {
+    for (auto& [other, pictures] : lists_) {
+      if (other.first != "groupPicture") continue;
+      for (auto& [uri, picture] : pictures) {
+        if (key.ends_with('/' + picture["conversationUri"])) picture["conversationUri"].clear();
+      }
+    }
+  }
+  list.erase(gone);
+}
+
+void Mirror::prv_change(const std::string& type, const std::string& key, Members& known,
+                        const Json& element) {
+  const auto placesBefore = valueOf(known, "latestChatId");
+  if (changedWhole.contains(type)) known.clear();
+  merge(known, element);
+  if (type != "groupConversation") return;
+  if (std::stoll(valueOf(known, "latestChatId")) >= std::stoll(placesBefore)) return;
+  const std::string tag = key.substr(key.rfind('/') + 1) + ' ';  // it was cleared
+  std::erase_if(lists_[{"groupChat", ""}],
+                [&](const auto& message) { return message.first.starts_with(tag); });
+}
+
 void Mirror::take(const Json& message) {
   const auto [key, node] = *message.node().asObject().begin();
   const std::string name(key);
@@ -210,12 +253,11 @@ void Mirror::take(const Json& message) {
   for (const Json& element : body["elements"].items()) {
     const std::string key = prv_keyOf(type, element);
     if (name == "listRemove") {
-      list.erase(key);
+      prv_remove(type, list, key);
     } else if (name != "listChange") {
       merge(list[key] = {}, element);
     } else if (const auto known = list.find(key); known != list.end()) {
-      if (changedWhole.contains(type)) known->second.clear();
-      merge(known->second, element);
+      prv_change(type, key, known->second, element);
     }
   }
 }
@@ -248,11 +290,20 @@ std::string Mirror::differences() {
       const auto note = [&](const std::string& what) {
         all += type + ' ' + id + ' ' + what + '\n';
       };
+      const auto isSurplus = [&](const Members& old) {
+        const auto newest = newestOnly.find(type);
+        if (newest == newestOnly.end()) return false;
+        const auto& [count, by] = newest->second;
+        return std::ranges::count_if(answered, [&, by = by](const auto& element) {
+                 const Members& one = element.second;
+                 return valueOf(one, "type") == valueOf(old, "type") && one.at(by) >= old.at(by);
+               }) >= count;
+      };
       for (const auto& [key, members] : shown) {
         const bool goesWithItsChat =
             type == "participant" &&
             !lists_[{"conversation", ""}].contains(members.at("conversationUri"));
-        if (!answered.contains(key) && !goesWithItsChat &&
+        if (!answered.contains(key) && !goesWithItsChat && !isSurplus(members) &&
             !unannounced.contains(type + " is gone") && !unannounced.contains(type + '.' + key)) {
           note(key + " isn't there any more");
         }
@@ -261,6 +312,11 @@ std::string Mirror::differences() {
         const auto known = shown.find(key);
         if (known == shown.end()) {
           note(key + " wasn't shown");
+          continue;
+        }
+        // One that isn't the user's is asked for whenever it is shown.
+        if (type == "channel" && valueOf(now, "status") == "Remote" &&
+            valueOf(known->second, "status") == "Remote") {
           continue;
         }
         for (const auto& [name, value] : now) known->second.try_emplace(name);

@@ -30,6 +30,9 @@ class Mirror {
   void prv_readTables(const char* page);
   std::string prv_keyOf(const std::string& type, const Json& element) const;
   std::vector<std::string> prv_idsOf(const std::string& type) const;
+  void prv_remove(const std::string& type, Elements& list, const std::string& key);
+  void prv_change(const std::string& type, const std::string& key, Members& known,
+                  const Json& element);
   Elements prv_ask(const std::string& type, const std::string& id) const;
   Elements prv_withPins(const Elements& elements);
 
