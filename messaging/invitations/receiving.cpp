@@ -142,6 +142,7 @@ void InvitationManager::prv_receiveAnswer(const Pin& from, const Data& answer) {
     case Data::Type::Reject:
     case Data::Type::IncorrectAnswer:
       YUL_LOG(5) << *this << ": Received " << answer.type << " for " << *invitation;
+      if (invitation->status == Status::Cached) return;  // the screen doesn't have it yet
       prv_setStatus(*invitation,
                     answer.type == Data::Type::Reject ? Status::Rejected : Status::BadPassword);
       return;

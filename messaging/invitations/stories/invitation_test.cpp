@@ -493,6 +493,10 @@ TEST_F(Invitations, ATagCountsOnlyOnceItIsSent) {
   const auto first = create(), second = create();
   open(bob, first["invite"], "Nfc", true);
   ann.awaitLog("Unable to find matching recorded invitation");
+  open(bob, second["invite"], "Nfc", false);
+  decline(bob, asked(bob));
+  ann.awaitLog("Received Reject");
+  EXPECT_TRUE(ann.list(pending).empty());
   open(bob, second["invite"], "Nfc", true);
   ann.awaitLog("invite has not been marked as sent");
   ann.say(R"({"inviteCancelled":{"id":"$"}})", second["id"].str());
