@@ -181,7 +181,7 @@ TEST_F(PictureStory, AVeryLongTextHidesNothing) {
   for (int i = 0; i < 32; ++i) pasted += kept;
   const std::string link = "https://" + std::string(35000, 'x');
 
-  const Json own = share(ann, team, takePhoto(ann), "summit");
+  share(ann, team, takePhoto(ann), "summit");
   const std::string list = GroupChatStory::startList(ann, team, "Shop");
   ann.groups.say(
       R"({"requestListChange":{"type":"group","elements":[{"uri":"$","description":"$"}]}})",

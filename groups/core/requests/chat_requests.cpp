@@ -20,7 +20,7 @@ constexpr char logName[] = "KGX::core::RequestManager";
 }  // namespace
 
 bool groupConversationStart(const HandleRequest& in) {
-  const std::string name = in.shortened(in.text("name"), "name");
+  const std::string name = in.written("name");
   if (const auto group = in.group())
     return in.core.conversations.createConversation(*group, name, in.request, true).has_value();
   YUL_LOG(2) << logName << "::groupConversationStart Cannot get group";
@@ -62,8 +62,7 @@ bool groupConversationTypingStarted(const HandleRequest& in) {
 
 bool groupMessageSend(const HandleRequest& in) {
   return in.core.chats.sending->handleAddChatMessageRequest(
-      in.uri("conversationMessagesUri").text(), in.shortened(in.text("message"), "message"), 0,
-      in.request, &in.body);
+      in.uri("conversationMessagesUri").text(), in.written("message"), 0, in.request, &in.body);
 }
 
 bool groupStickerSend(const HandleRequest& in) {

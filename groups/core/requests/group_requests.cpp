@@ -73,7 +73,7 @@ bool groupCreateNew(const HandleRequest& in) try {
     return in.ifFits<bool>(key).value_or(otherwise);
   };
   GroupCreation::NewGroup wanted{
-      .name = in.shortened(in.text("name"), "name"),
+      .name = in.written("name"),
       .description = in.shortened(text("description").value_or(""), "description"),
       .isProtected = flag("isProtected", false),
       .allowNonAdminToInvite = flag("allowNonAdminToInvite", true),

@@ -11,7 +11,13 @@ std::optional<data::Group> HandleRequest::group() const {
   return core.db.getGroupByUri(text("groupUri"));
 }
 
-std::string HandleRequest::shortened(std::string text, const char* what) const {
+std::optional<std::string> HandleRequest::ifWritten(std::string_view key) const {
+  auto text = body.getOptionalString(key);
+  if (text) text = shortened(std::move(*text), key);
+  return text;
+}
+
+std::string HandleRequest::shortened(std::string text, std::string_view what) const {
   if (text.size() > longestText) {
     YUL_LOG(2) << logName << "::" << name << ": "
                << "Found " << what << " that is too big, truncating. Size=" << text.size();

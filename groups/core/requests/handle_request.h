@@ -36,8 +36,11 @@ struct HandleRequest {
   }
   std::optional<data::Group> group() const;  // that "groupUri" names
 
-  // The first 2000 characters of what a user wrote; for the log, say what it is: "caption".
-  std::string shortened(std::string text, const char* what) const;
+  // A text that a user wrote: its first 2000 characters.
+  std::string written(std::string_view key) const { return shortened(text(key), key); }
+  std::optional<std::string> ifWritten(std::string_view key) const;  // nothing when it is missing
+  // Cuts one; for the log, say what it is: "caption".
+  std::string shortened(std::string text, std::string_view what) const;
 
   const RequestManager::Neighbours& core;
   protocol::Request request;

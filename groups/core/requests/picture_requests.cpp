@@ -33,12 +33,11 @@ bool groupPictureResizeForUpload(const HandleRequest& in) {
 bool groupPictureShare(const HandleRequest& in) {
   constexpr char here[] = "::groupPictureShare: ";
   const std::uint32_t groupId = in.uri("groupUri").getNumber();
-  PictureSharing::Share share{
-      .source = in.text("picturePath"),
-      .smallerCopy = in.body.getOptionalString("picturePathThumbnail"),
-      .caption = in.shortened(in.body.getOptionalString("caption").value_or(""), "caption"),
-      .conversation = {},
-      .alternateText = in.body.getOptionalString("alternateText")};
+  PictureSharing::Share share{.source = in.text("picturePath"),
+                              .smallerCopy = in.body.getOptionalString("picturePathThumbnail"),
+                              .caption = in.ifWritten("caption").value_or(""),
+                              .conversation = {},
+                              .alternateText = in.body.getOptionalString("alternateText")};
   if (share.smallerCopy && share.smallerCopy->empty()) share.smallerCopy.reset();
 
   if (const auto uri = in.body.getOptionalString("conversationUri")) {
@@ -73,7 +72,7 @@ bool groupPictureShareCancel(const HandleRequest& in) {
 
 bool groupPictureCaptionChange(const HandleRequest& in) {
   constexpr char here[] = "::groupPictureCaptionChange: ";
-  const std::string caption = in.shortened(in.text("caption"), "caption");
+  const std::string caption = in.written("caption");
   const auto id = data::GroupPicture::parseUri(in.text("pictureUri"));
   if (!id) {
     YUL_LOG(2) << logName << here << "Cannot find group id and timestamp from Uri";
@@ -103,8 +102,7 @@ bool groupPictureCaptionChange(const HandleRequest& in) {
 
 bool groupPictureCommentAdd(const HandleRequest& in) {
   constexpr char here[] = "::groupPictureCommentAdd: ";
-  const std::string text = in.shortened(in.text("message"), "comment");
-  const std::string uri = in.text("pictureUri");
+  const std::string text = in.written("message"), uri = in.text("pictureUri");
   YUL_LOG(6) << logName << here << "Received for picture: " << uri;
   if (text.empty()) {
     YUL_LOG(7) << logName << here << " Received empty comment. Skipping...";
@@ -122,10 +120,8 @@ bool groupPictureDelete(const HandleRequest& in) {
 }
 
 bool groupPictureFavoriteTagAdd(const HandleRequest& in) {
-  auto text = in.body.getOptionalString("message");
-  if (text) text = in.shortened(*text, "comment");
-  return in.core.pictures.comments->handleAddPictureFavoriteTagRequest(in.text("pictureUri"), text,
-                                                                       in.request);
+  return in.core.pictures.comments->handleAddPictureFavoriteTagRequest(
+      in.text("pictureUri"), in.ifWritten("message"), in.request);
 }
 
 bool groupPictureFavoriteTagRemove(const HandleRequest& in) {

@@ -17,10 +17,6 @@ auto converted(const HandleRequest& in, const char* key, Convert convert) {
   return text ? std::optional(convert(*text)) : std::nullopt;
 }
 
-std::optional<std::string> written(const HandleRequest& in, const char* key) {
-  return converted(in, key, [&](const std::string& text) { return in.shortened(text, key); });
-}
-
 template <class Convert>
 auto namedIfAny(const HandleRequest& in, const char* key, Convert convert) {
   return in.body.getOptionalString(key) ? std::optional(in.named(key, convert)) : std::nullopt;
@@ -29,8 +25,8 @@ auto namedIfAny(const HandleRequest& in, const char* key, Convert convert) {
 }  // namespace
 
 bool groupListStartNew(const HandleRequest& in) {
-  return in.core.tasks.lists->handleStartTaskList(
-      in.uri("groupUri"), in.shortened(in.text("name"), "name"), in.request);
+  return in.core.tasks.lists->handleStartTaskList(in.uri("groupUri"), in.written("name"),
+                                                  in.request);
 }
 
 bool groupListDelete(const HandleRequest& in) {
@@ -38,18 +34,18 @@ bool groupListDelete(const HandleRequest& in) {
 }
 
 bool groupListDiscuss(const HandleRequest& in) {
-  return in.core.tasks.lists->handleDiscussTaskListRequest(
-      in.uri("groupListUri"), in.shortened(in.text("message"), "comment"), in.request);
+  return in.core.tasks.lists->handleDiscussTaskListRequest(in.uri("groupListUri"),
+                                                           in.written("message"), in.request);
 }
 
 bool groupListItemCreateNew(const HandleRequest& in) {
-  const auto text = [&](const char* key) { return written(in, key).value_or(""); };
+  const auto text = [&](const char* key) { return in.ifWritten(key).value_or(""); };
   return in.core.tasks.items->handleAddTaskItemRequest(
       in.uri("groupListUri"),
       {.creator = in.core.profile.uri,
        .status = in.named("status", Item::statusFromName),
        .priority = in.named("priority", Item::priorityFromName),
-       .name = in.shortened(in.text("itemName"), "itemName"),
+       .name = in.written("itemName"),
        .category = text("category"),
        .assignedToContact =
            in.body.getOptional<utils::Uri>("assignedToContactUri").value_or(utils::Uri()),
@@ -64,10 +60,10 @@ bool groupListItemEdit(const HandleRequest& in) {
   Item::Changes changes{
       .status = namedIfAny(in, "status", Item::statusFromName),
       .priority = namedIfAny(in, "priority", Item::priorityFromName),
-      .name = written(in, "itemName"),
-      .category = written(in, "category"),
+      .name = in.ifWritten("itemName"),
+      .category = in.ifWritten("category"),
       .assignedToContact = converted(in, "assignedToContactUri", utils::Uri::parseOrNone),
-      .assignedToString = written(in, "assignedToString"),
+      .assignedToString = in.ifWritten("assignedToString"),
       .makeHighPriority = namedIfAny(in, "makeHighPriority", Item::makeHighPriorityFromName),
       .dueDate = converted(in, "dueDate", utils::secondsStringToMs)};
   if (changes.status == data::TaskStatus::Completed) changes.completedBy = in.core.profile.uri;
